@@ -1,0 +1,38 @@
+// The machine's one clock: running code charges cycles, and the devices are caught up in one place when the
+// clock reaches the next device event. 33,868,800 cycles a second.
+#pragma once
+
+#include "core/cpu_context.h"
+#include "core/types.h"
+
+C_LINKAGE_BEGIN
+
+#define GUEST_CYCLES_PER_SECOND 33868800u
+
+extern u64 cycle_counter;  // committed cycles
+extern u32 pending_cycles; // charged, not yet committed
+extern u32 pending_batch_limit;
+extern u32* external_cycle_accumulator; // null when unused
+extern u64 next_event_deadline;         // 0 = run the devices at the next commit
+extern u64 events_done_cycle;
+extern i32 in_event_processing;
+extern u32 clock_percent;
+extern i32 clock_percent_remainder;
+extern i32 conservative_event_step;
+
+void psx_flush_cycles(void);
+void psx_charge_cycles(u32 cycles);
+void psx_advance_cycles(u32 cycles);
+void run_due_events(void);
+void schedule_next_event(void);
+u64 psx_current_cycle(void);
+u32 psx_scale_cycles(u32 cycles);
+int psx_replay_cycle_begin(u64 cycle);
+u64 psx_replay_cycle_end(void);
+void read_event_step_switch(void);
+int idle_skip_enabled(void);
+void psx_idle_skip(CpuContext* ctx, u32 poll_pc);
+void psx_clock_reset(void);
+void reset_cycle_state_after_restore(CpuContext* ctx);
+
+C_LINKAGE_END

@@ -1,0 +1,24 @@
+// What the machine asks of its host: the frame count, messages to the player, and where files lie.
+#pragma once
+
+#include "core/types.h"
+
+#ifdef __cplusplus
+#include <filesystem>
+#include <string>
+
+extern std::string executable_folder; // empty until start-up has set it
+
+std::filesystem::path executable_dir(const char* program_path);
+std::filesystem::path absolute_path(const std::filesystem::path& path, std::error_code& error);
+std::filesystem::path find_file_upward(const std::filesystem::path& start, const std::filesystem::path& name);
+#endif
+
+C_LINKAGE_BEGIN
+
+extern u8 headless_mode; // no message boxes; their text still goes to standard error
+extern u64 frame_number; // host frames; advanced by the frame pump alone
+
+void show_message(const char* title, const char* text);
+
+C_LINKAGE_END
