@@ -1,0 +1,76 @@
+// The guest run loop: finds the BIOS kernel's current thread in guest memory, loads its registers and enters
+// guest code. Thread switches and state loads unwind to it. Threads run either all on the loop's own stack
+// ("HLE") or each on a host fiber ("LLE").
+#pragma once
+
+#include "core/cpu_context.h"
+#include "core/types.h"
+#include <setjmp.h>
+
+C_LINKAGE_BEGIN
+
+// The kernel's thread record in guest memory (192 bytes).
+enum ThreadControlBlock {
+    TCB_STATUS = 0x00, // TCB_USED or TCB_FREE
+    TCB_GPR = 0x08,
+    TCB_RESUME_PC = 0x88,
+    TCB_HI = 0x8C,
+    TCB_LO = 0x90,
+    TCB_SR = 0x94,
+    TCB_CAUSE = 0x98,
+    TCB_SIZE = 0xC0,
+    TCB_USED = 0x4000,
+    TCB_FREE = 0x1000,
+};
+
+enum SchedulerState { SCHEDULER_RUN, SCHEDULER_SWITCHED, SCHEDULER_RESUME_AT, SCHEDULER_ENDED };
+
+extern jmp_buf scheduler_jmp; // every unwind to the loop jumps here with 1, after setting scheduler_state
+extern u32 scheduler_state;
+extern u32 scheduler_resume_pc;
+extern u32 scheduler_return_tcb; // thread to go back to when the dispatched code returns
+
+void psx_scheduler_run(CpuContext* ctx);
+void resume_after_state_restore(u32 pc) __attribute__((noreturn));
+
+void save_context_to_tcb(CpuContext* ctx, u32 tcb, u32 resume_pc);
+u32 restore_context_from_tcb(CpuContext* ctx, u32 tcb); // the pc to run
+void set_current_tcb(CpuContext* ctx, u32 tcb);
+u32 current_tcb(CpuContext* ctx);
+int tcb_valid(CpuContext* ctx, u32 tcb);
+u32 tcb_checked_status(CpuContext* ctx, u32 tcb);
+int pc_is_dispatchable(u32 pc);
+
+int hle_scheduler_enabled(void);
+int hle_scheduler_set_default(int on);
+
+u8 restored_this_frame_get(void);
+void restored_this_frame_clear(void);
+
+typedef struct HostFiber HostFiber;
+
+typedef struct BiosThreadFiber {
+    u32 tcb;
+    HostFiber* fiber;
+    HostFiber* return_fiber;
+    u32 return_tcb;
+    CpuContext* context;
+    i32 in_use;
+    i32 owns_fiber;
+    i32 finished;
+} BiosThreadFiber;
+
+extern HostFiber* current_fiber;
+extern HostFiber* main_fiber;
+
+HostFiber* psx_fiber_convert_thread(void);
+HostFiber* psx_fiber_current(void);
+HostFiber* psx_fiber_create(u32 stack_bytes, void (*entry)(void*), void* argument);
+void psx_fiber_switch(HostFiber* to);
+void psx_fiber_destroy(HostFiber* fiber);
+u32 psx_fiber_stack_bytes(void);
+BiosThreadFiber* bios_thread_fiber_find(u32 tcb);
+BiosThreadFiber* bios_thread_fiber_alloc(void);
+void thread_fiber_entry(void* record); // a BiosThreadFiber
+
+C_LINKAGE_END
