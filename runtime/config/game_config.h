@@ -1,0 +1,216 @@
+// game.toml: who the game is, where its files lie, and which guest addresses code generation, widescreen and
+// the runtime need to know. Site lists keep file order and addresses keep their segment bits.
+#pragma once
+
+#include "config/runtime_config.h"
+#include "core/types.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// One instruction word that code generation replaces.
+struct RecompilerPatch {
+    std::string id;
+    u32 address;
+    u32 expected;
+    u32 replacement;
+    std::string note;
+};
+
+// Each record below names an instruction by its address and the word expected there.
+struct SignedXBoundDecl {
+    u32 address;
+    u32 expected; // LUI, or ADDIU/ORI rt,$zero,imm
+};
+
+struct CullKeepDecl {
+    u32 address;
+    u32 expected; // SLT, SLTU, SLTI or SLTIU
+    u32 result;   // 0 or 1
+};
+
+struct CullAngleDecl {
+    u32 address;
+    u32 expected; // ADDI/ADDIU rt,$zero,1..1023
+};
+
+struct MaskedRejectDecl {
+    u32 address;
+    u32 expected; // BNE rs,$zero
+    u32 reject_mask;
+};
+
+struct AspectConeSiteDecl {
+    u32 address;
+    u32 expected; // SLTI or SLT
+    u32 cosine_threshold;
+    u32 object_reg, x_reg, z_reg, y_reg;
+    bool queue_guard;
+};
+
+// The game's view cone and the three queues of the objects that passed it.
+struct AspectConeDecl {
+    u32 forward_addr;
+    u32 object_type_offset;
+    u32 object_reg, x_reg, z_reg, y_reg;
+    u32 hysteresis_pixels;
+    u32 queue_reserve;
+    u32 queue_count_addrs[3];
+    u32 queue_capacities[3];
+    u32 queue_type_masks[3];
+};
+
+// The scrolling tile background: seven instruction sites, then where the game keeps its layers.
+struct Bg2dDecl {
+    u32 count_site = 0, startcol_site = 0, startx_site = 0;
+    u32 stream_left_site = 0, stream_right_site = 0;
+    u32 bufbase_site = 0, cap_site = 0;
+    u32 layer_base = 0x800971F8;
+    u32 ring_base = 0x800A21B8;
+    u32 map_size_addr = 0x800CD338;
+    u32 layer_stride_addr = 0x8008EC10;
+    u32 ring_cols = 64; // a power of two
+    u32 layer_count = 3;
+    u32 layer_struct_stride = 84;
+    u32 init_func = 0;
+    u32 packet_cap = 1000;
+};
+
+// An instruction that reads a distance from `reg`, which may hold at most `max` there.
+struct DrawDistanceClampSite {
+    u32 address;
+    u32 expected;
+    i32 reg;
+    i32 max;
+};
+
+struct GameConfig {
+    std::filesystem::path config_path;
+    std::filesystem::path project_root; // base of every relative path in the file
+
+    std::string name;
+    std::string id;
+    std::string region;
+    i32 players = 1;
+    std::filesystem::path exe_path;
+    u32 load_address = 0;
+    u32 entry_pc = 0;
+    u32 text_size = 0;
+    u32 stack_base = 0;
+    std::vector<std::filesystem::path> discs;
+    std::vector<std::string> disc_serials;
+    bool has_disc_crc = false;
+    u32 disc_crc = 0;
+    std::string disc_sha1;
+
+    bool require_cue = false;
+    i32 required_tracks = 0;
+    bool has_required_leadout_lba = false;
+    u32 required_leadout_lba = 0;
+    std::string required_disc_fp;
+    std::vector<std::string> required_disc_fps; // one per disc
+    std::string local_viewport;
+    std::string local_viewport_aspect;
+    std::string local_viewport_renderer;
+    u32 local_viewport_state_addr = 0;
+    std::vector<u32> local_viewport_state_values;
+
+    std::filesystem::path seeds;
+    std::filesystem::path bios_thunks;
+    std::filesystem::path bios_config;
+    std::filesystem::path out_dir;
+    bool strict = true;
+    std::string discovery = "whole-image"; // or "reachable"
+    std::string out_stem;
+    std::vector<RecompilerPatch> patches;
+
+    RuntimeConfig runtime;
+
+    std::vector<u32> sprite_tag_funcs;
+    u32 sprite_anchor_addr = 0;
+    bool hud_sprt_squash = false;
+    bool auto_ui_squash = false;
+    u8 auto_ui_anchor = 0; // 0 edges, 1 in place
+
+    std::vector<u32> data_shard_funcs;
+    std::vector<u32> mod_function_entry_funcs;
+    std::vector<u32> mod_instruction_sites;
+    std::vector<u32> hot_funcs;
+    bool load_charge_batch = false;
+    std::vector<u32> load_charge_batch_funcs;
+    u32 vsync_query_func = 0;
+    u32 vsync_query_counter_addr = 0;
+    u32 vsync_query_gpustat_ptr_addr = 0;
+    u32 vsync_query_timer1_ptr_addr = 0;
+    u32 vsync_query_timer1_cache_addr = 0;
+    std::vector<u32> event_horizon_sites;
+    std::vector<u32> event_horizon_extra_sites;
+    bool event_horizon_any = false;
+
+    // Instructions that cull, clip or bound against the edges of the 4:3 screen, one list a kind.
+    std::vector<u32> bias_sites;
+    std::vector<u32> bias_lower_sites;
+    std::vector<u32> range_sites;
+    std::vector<u32> a1_sites;
+    std::vector<u32> screen_x_sites;
+    std::vector<u32> slti_sites;
+    std::vector<u32> slti_lower_sites;
+    std::vector<u32> bltz_sites;
+    std::vector<u32> negsub_sites;
+    std::vector<u32> vxrange_sites;
+    std::vector<u32> depth_sites;
+    std::vector<u32> plane_nx_sites;
+    std::vector<u32> xclip_load_sites;
+    std::vector<u32> nclip_keep_sites;
+    std::vector<u32> nclip_exact_sites;
+    std::vector<u32> branch_keep_sites;
+    std::vector<CullKeepDecl> cull_keep;
+    std::vector<CullAngleDecl> cull_angle;
+    std::vector<AspectConeSiteDecl> aspect_cone_sites;
+    AspectConeDecl aspect_cone = {};
+    i32 guard_pixels = 0;
+    i32 activation_guard_pixels = 0;
+    std::vector<u32> screen_w_imms = {320, 321};
+    std::vector<u32> screen_h_imms = {224, 241};
+    std::vector<u32> backdrop_x_sites;
+    std::vector<u32> backdrop_unsquash_funcs;
+    std::vector<u32> dome_call_sites;
+    bool auto_screen_x = false;
+    bool auto_backdrop = false;
+    bool full_2d = false;
+    bool gte_game_mode = false;
+    bool precise_nclip = false;
+    u32 gameplay_state_addr = 0;
+    std::vector<u32> gameplay_state_values;
+    bool native_wide = true;
+    bool nw_hud_corners = false;
+    u32 nw_left_hud_packet_lo = 0;
+    u32 nw_left_hud_packet_hi = 0;
+    bool nw_backdrop = false;
+    bool clear_reveal = false;
+    bool nw_flat_backdrop = false;
+    bool nw_phase_backdrop = false;
+    bool nw_textured_edges = false;
+    i32 nw_textured_edge_scale = 0; // percent, 0 = none
+    bool nw_full_mirror = false;
+    std::vector<SignedXBoundDecl> signed_x_bounds;
+    bool offer = true;
+    bool offer_vulkan = false;
+    bool adaptive_view = false;
+    bool offer_ultrawide = false;
+    Bg2dDecl bg2d;
+    std::vector<u32> bgez_sites;
+    std::vector<u32> clip_edge_x_load_sites;
+    i32 clip_edge_width = 0; // 0 = the first of screen_w_imms, or 320
+    std::vector<MaskedRejectDecl> masked_reject;
+
+    std::vector<DrawDistanceClampSite> draw_distance_clamps;
+};
+
+// All or nothing: throws the message of the first broken rule.
+GameConfig load_game_config(const std::filesystem::path& path);
+
+// One number over everything that generated code depends on; compiled overlays carry it in their folder's
+// name.
+u32 codegen_config_hash(const GameConfig& config);
