@@ -1,4 +1,5 @@
-// CRC-32 (IEEE 802.3, as zlib) and SHA-256 for the whole program. C++ linkage keeps crc32 apart from zlib's own.
+// CRC-32 (IEEE 802.3, as zlib) and SHA-256 for the whole program. C++ linkage keeps crc32 apart from zlib's
+// own.
 #pragma once
 
 #include "core/types.h"

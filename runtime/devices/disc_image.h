@@ -1,5 +1,5 @@
-// The player's disc as one run of 2352-byte sectors by LBA (0 = disc time 00:02:00), whether it is a CHD, a cue
-// sheet with its .bin files, or a single data file.
+// The player's disc as one run of 2352-byte sectors by LBA (0 = disc time 00:02:00), whether it is a CHD, a
+// cue sheet with its .bin files, or a single data file.
 #pragma once
 
 #include "core/types.h"
