@@ -1,7 +1,9 @@
 // What generated modules and the machine core share: the state of the dispatch loops and of the running
-// function.
+// function, and the tables through which the compiled game is found by guest address.
 #pragma once
 
+#include "core/code_guards.h"
+#include "core/cpu_context.h"
 #include "core/types.h"
 
 C_LINKAGE_BEGIN
@@ -17,5 +19,35 @@ extern u64 redispatch_count; // times the outermost loop took up such a pc
 extern i32 gen_call_depth;      // generated functions on the host stack
 extern u32 current_function_pc; // key of the generated function entered last
 extern i32 generated_code_linked;
+
+typedef void GeneratedFunction(CpuContext* ctx);
+
+// One guest address at which the compiled game can be entered.
+typedef struct GameEntryRecord {
+    u32 address;   // KSEG0
+    u32 resume_pc; // 0 for the top of a function, the address itself for a label inside one
+    u32 first_range;
+    u32 range_count; // of game_code_ranges: what the function was compiled from
+    GeneratedFunction* function;
+} GameEntryRecord;
+
+// The compiled game executable. All counts and bounds are the generator's.
+typedef struct GameModule {
+    const GameEntryRecord* entry_table; // by ascending address
+    u32 entry_count;
+    const GameCodeRange* code_ranges;
+    u32 code_range_count;
+    const u16* entry_index; // per guest word: record number + 1, 0 = no entry
+    u32 index_words;
+    u32 index_start;          // physical address of the first indexed word
+    u32 code_start, code_end; // physical 2 KB pages of the game's code
+} GameModule;
+
+extern const GameModule* game_module; // set before main by the module linked in; null = no game compiled in
+
+int game_code_range_contains(u32 address);
+int game_entry_exact(u32 address);
+int game_entry_pristine(u32 address);
+int game_entry_call(CpuContext* ctx, u32 address); // 1 = ran it, 0 = no such entry, or its code has changed
 
 C_LINKAGE_END
