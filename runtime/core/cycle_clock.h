@@ -8,15 +8,19 @@
 C_LINKAGE_BEGIN
 
 #define GUEST_CYCLES_PER_SECOND 33868800u
+#define CYCLE_ACCUMULATOR_MAX 0x0FFFFFFFu
 
-extern u64 cycle_counter;  // committed cycles
-extern u32 pending_cycles; // charged, not yet committed
-extern u32 pending_batch_limit;
-extern u32* external_cycle_accumulator; // null when unused
+// What every poll and every charge looks at stands together, in two cache lines.
+#define HOT_STATE __attribute__((section("machine_hot_state")))
+
+extern u64 cycle_counter;               // committed cycles
+extern u32 pending_cycles;              // charged, not yet committed
+extern u32 pending_batch_limit;         // outside generated code pending cycles are committed at this many
+extern u32* external_cycle_accumulator; // null when unused; its value counts as charged time
 extern u64 next_event_deadline;         // 0 = run the devices at the next commit
-extern u64 events_done_cycle;
+extern u64 events_done_cycle;           // the devices stand here
 extern i32 in_event_processing;
-extern u32 clock_percent;
+extern u32 clock_percent; // above 100 the CPU runs faster than the devices
 extern i32 clock_percent_remainder;
 extern i32 conservative_event_step;
 
@@ -24,6 +28,7 @@ void psx_flush_cycles(void);
 void psx_charge_cycles(u32 cycles);
 void psx_advance_cycles(u32 cycles);
 void run_due_events(void);
+// Brings the devices up to now; every device register access begins with it.
 void schedule_next_event(void);
 u64 psx_current_cycle(void);
 u32 psx_scale_cycles(u32 cycles);

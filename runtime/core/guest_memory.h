@@ -42,6 +42,7 @@ u32 enhancement_alloc(u32 length, u32 alignment);
 u32 enhancement_word_address(u32 address);
 u32 enhancement_blob_size(void);
 u32 enhancement_layout_word(void);
+// Save-state form of the enhancement arenas.
 void ext_memory_save(u8* blob);
 int ext_memory_check(const u8* blob, u32 size);
 int ext_memory_load(const u8* blob, u32 size);

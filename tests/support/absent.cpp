@@ -1,0 +1,147 @@
+// Weak stand-ins for services that another part of the team is writing. Tests link this library behind the
+// runtime's own, so a real one always wins; whoever lands it deletes its line here. Nothing in here may call
+// into the runtime.
+#include "core/code_guards.h"
+#include "core/diagnostics_counters.h"
+#include "core/dispatch.h"
+#include "core/event_ring.h"
+#include "core/exception_entries.h"
+#include "core/freeze_dump.h"
+#include "core/game_entry.h"
+#include "core/gte.h"
+#include "core/interpreter_sites.h"
+#include "core/interrupt_poll.h"
+#include "core/precise_slices.h"
+#include "core/precision_geometry.h"
+#include "core/scheduler.h"
+#include "core/trace_rings.h"
+#include "devices/cdrom.h"
+#include "devices/controller_port.h"
+#include "devices/mdec.h"
+#include "devices/spu.h"
+#include "gpu/dma.h"
+#include "gpu/gpu.h"
+#include <cstdio>
+#include <cstdlib>
+
+#define WEAK __attribute__((weak))
+
+// Graphics and DMA.
+WEAK i32 gp0_word_source;
+WEAK u32 gpu_read_data() { return 0; }
+WEAK u32 gpu_read_status() { return 0x14802000; }
+WEAK void gpu_write_gp0(u32) {}
+WEAK void gpu_write_gp1(u32) {}
+WEAK void gpu_vblank() {}
+WEAK i32 dma_active_depth;
+WEAK i32 dma_current_channel = -1;
+WEAK u32 dma_current_address, dma_current_bcr, dma_current_start_pc;
+WEAK u32 dma_read(u32) { return 0; }
+WEAK void dma_write(u32, u32, u32) {}
+WEAK void dma_advance(u32) {}
+WEAK u32 dma_cycles_to_next_step() { return ~0u; }
+WEAK u32 dma_cycles_to_next_event(u32) { return ~0u; }
+WEAK u32 dma_cycles_to_next_irq(u32) { return ~0u; }
+
+// Drive, sound, movies, controller port.
+WEAK u8 cdrom_read(u32) { return 0; }
+WEAK void cdrom_write(u32, u32) {}
+WEAK void cdrom_tick(u32) {}
+WEAK u32 cdrom_cycles_to_next_event(u32) { return ~0u; }
+WEAK u32 spu_control() { return 0; }
+WEAK u32 spu_read(u32) { return 0; }
+WEAK void spu_write(u32, u32) {}
+WEAK u32 mdec_read(u32) { return 0; }
+WEAK void mdec_write(u32, u32) {}
+WEAK i32 sio_event_pending;
+WEAK u32 sio_read(u32) { return 0; }
+WEAK void sio_write(u32, u32) {}
+WEAK void sio_sync(i32) {}
+WEAK void sio_advance_cycles(i32) {}
+WEAK u32 sio_cycles_to_next_event(u32) { return ~0u; }
+WEAK u32 sio_exchange_count() { return 0; }
+WEAK int sio_transfer_busy() { return 0; }
+
+// Geometry.
+WEAK void psx_gte_command(CpuContext*, u32) {}
+WEAK u32 psx_gte_read_data(CpuContext* ctx, u32 n) { return ctx->gte_data[n & 31]; }
+WEAK u32 psx_gte_read_control(CpuContext* ctx, u32 n) { return ctx->gte_ctrl[n & 31]; }
+WEAK void psx_gte_write_data(CpuContext* ctx, u32 n, u32 value) { ctx->gte_data[n & 31] = value; }
+WEAK void psx_gte_write_control(CpuContext* ctx, u32 n, u32 value) { ctx->gte_ctrl[n & 31] = value; }
+WEAK void gte_sync_derived_regs(CpuContext*) {}
+WEAK i32 pgxp_active;
+WEAK void pgxp_cpu_load(CpuContext*, u32, u32, u32) {}
+WEAK void pgxp_cpu_store(CpuContext*, u32, u32, u32) {}
+WEAK void pgxp_cpu_alu(CpuContext*, u32, u32, u32, u32) {}
+WEAK void pgxp_cpu_hilo(CpuContext*, u32, u32, u32) {}
+WEAK void pgxp_cop2_transfer(CpuContext*, u32, u32, u32) {}
+
+// Code guards, precise slices and sites: everything is interpreted.
+WEAK u32 code_page_generation = 1;
+WEAK void code_guards_note_store(u32, u32, u32) {}
+WEAK int psx_ram_code_dirty(u32) { return 1; }
+WEAK int psx_ram_code_clean(u32) { return 0; }
+WEAK int psx_kernel_function_blessed(u32) { return 0; }
+WEAK int native_code_pristine(const GameCodeRange*, u32) { return 0; }
+WEAK void reset_code_guards() {}
+WEAK i32 precise_slice_enabled, precise_slice_active;
+WEAK i32 shadow_state, shadow_replay_active;
+WEAK u32 shadow_tape_io(int, u32, u32, u32 value) { return value; }
+WEAK void shadow_record_abort() {}
+WEAK i32 interpreter_sites_on;
+WEAK void site_clamp_register(CpuContext*, u32, u32) {}
+WEAK int site_anchor(CpuContext*, u32, u32) { return 0; }
+WEAK int site_branch(CpuContext*, u32, u32, int condition) { return condition; }
+WEAK u32 site_result(CpuContext*, u32, u32, u32 plain) { return plain; }
+WEAK u32 site_loaded_value(u32, u32, u32 value) { return value; }
+WEAK u32 site_stored_value(u32, u32, u32 value) { return value; }
+WEAK u32 game_entry_reached_flag;
+WEAK u64 segment_miss_total() { return 0; }
+WEAK u32 segment_miss_unique() { return 0; }
+WEAK u32 segment_miss_top(u32*, u32*, u64*, u32*, u32) { return 0; }
+
+// Kernel: interrupts wait until the real poll is there.
+WEAK u8 exception_state;
+WEAK i32 exception_nest;
+WEAK u32 exception_result;
+WEAK i32 rfe_seen;
+WEAK u64 exception_epoch;
+WEAK HostFiber *exception_fiber, *current_fiber;
+WEAK u32 checkpoint_target_pc, dirty_resume, dirty_resume_site;
+WEAK u32 irq_chk_pc;
+WEAK u64 irq_chk_cyc = ~0ull;
+WEAK i32 poll_depth;
+WEAK int psx_checkpoint(CpuContext*) { return 0; }
+WEAK int psx_polled_here(u32) { return 0; }
+WEAK void psx_note_rfe() {}
+WEAK void psx_rfe_unwind(CpuContext*) {}
+WEAK u8 interp_active;
+WEAK u32 exec_context_tag;
+WEAK int psx_dispatch(CpuContext*, u32, u32) { return 0; }
+WEAK u32 dispatch_entry_bitmap[RAM_WORD_BITMAP_WORDS];
+WEAK u32 dispatch_entry_segment_bitmaps[3][RAM_WORD_BITMAP_WORDS];
+WEAK int psx_syscall(CpuContext* ctx, u32) {
+    ctx->resume_pc = 0;
+    return 0;
+}
+WEAK void crash_note_and_halt(const char* text) {
+    std::fprintf(stderr, "%s\n", text);
+    std::exit(1);
+}
+WEAK void psx_break_exception(CpuContext*, u32, u32) { crash_note_and_halt("BREAK"); }
+WEAK EventRingRecord* event_ring_append(u32, u32, u32) {
+    static EventRingRecord record;
+    return &record;
+}
+WEAK u32 thread_trace_enabled, irq_trace_enabled;
+WEAK void thread_trace_watch_hit(u32, u32, u32) {}
+WEAK void irq_trace_record(u32, u32) {}
+WEAK void entry_pair_note(u32, u32, u32, u32) {}
+WEAK void write_freeze_dump(const char*) {}
+WEAK i32 mixed_depth;
+WEAK PerFrameCounter reentry_interp_8001A954;
+WEAK void per_frame_count(PerFrameCounter*) {}
+WEAK int reentry_counters_json(char*, int) { return 0; }
+WEAK int xprobe_json(char*, int) { return 0; }
+WEAK u64 unknown_dispatch_count() { return 0; }
+WEAK void unknown_dispatch_record_get(UnknownDispatchRecord*, u64) {}
