@@ -1,7 +1,8 @@
 # add_guest_program(NAME SOURCES a.c b.S ... [SCRIPT linker.ld] [FLAGS ...] [OUTPUT file])
 # cross-compiles one program for the console's R3000 and leaves NAME.elf and its raw image, NAME.exe
 # (or OUTPUT), in the current binary folder. The target NAME carries the properties GUEST_IMAGE and
-# GUEST_ELF. Without SCRIPT the image is a PS-X EXE at 0x80010000.
+# GUEST_ELF. Without SCRIPT the image is a PS-X EXE at 0x80010000 that can call the functions of
+# guest/shared/bios_calls.h.
 find_program(GUEST_CC mipsel-linux-gnu-gcc REQUIRED)
 find_program(GUEST_OBJCOPY mipsel-linux-gnu-objcopy REQUIRED)
 find_program(GUEST_NM mipsel-linux-gnu-nm REQUIRED)
@@ -15,7 +16,7 @@ function(add_guest_program name)
   cmake_parse_arguments(arg "" "SCRIPT;OUTPUT" "SOURCES;FLAGS" ${ARGN})
   if(NOT arg_SCRIPT)
     set(arg_SCRIPT ${GUEST_SHARED}/psx_exe.ld)
-    list(PREPEND arg_SOURCES ${GUEST_SHARED}/psx_exe_start.S)
+    list(PREPEND arg_SOURCES ${GUEST_SHARED}/psx_exe_start.S ${GUEST_SHARED}/bios_calls.S)
   endif()
   if(NOT arg_OUTPUT)
     set(arg_OUTPUT ${name}.exe)
@@ -39,7 +40,7 @@ function(add_guest_program name)
   endforeach()
   add_custom_command(
     OUTPUT ${elf} ${image}
-    COMMAND ${GUEST_CC} ${GUEST_FLAGS} -Wl,-T,${arg_SCRIPT} -Wl,--gc-sections -Wl,--build-id=none
+    COMMAND ${GUEST_CC} ${GUEST_FLAGS} -static -Wl,-T,${arg_SCRIPT} -Wl,--gc-sections -Wl,--build-id=none
             -Wl,-Map,${elf}.map ${objects} -o ${elf}
     COMMAND ${GUEST_OBJCOPY} -O binary ${elf} ${image}
     DEPENDS ${objects} ${arg_SCRIPT}

@@ -4,9 +4,9 @@
     .ascii "PS-X EXE"
     .word 0, 0
     .word _start, 0
-    .word __text_start, __image_end - __text_start
+    .word __text_start, __image_size
     .word 0, 0
-    .word __bss_start, __bss_end - __bss_start
+    .word __bss_start, __bss_size
     .word 0x801FFFF0, 0
     .space 0x14
     .asciz "Pindle Dashmire guest program"
