@@ -24,7 +24,9 @@ int byte_writer_put_u16(ByteWriter* writer, u16 value) { return put_number(write
 int byte_writer_put_u32(ByteWriter* writer, u32 value) { return put_number(writer, value); }
 int byte_writer_put_i32(ByteWriter* writer, i32 value) { return put_number(writer, (u32)value); }
 int byte_writer_put_u64(ByteWriter* writer, u64 value) { return put_number(writer, value); }
-int byte_writer_put_bytes(ByteWriter* writer, const void* bytes, u64 count) { return put(writer, bytes, count); }
+int byte_writer_put_bytes(ByteWriter* writer, const void* bytes, u64 count) {
+    return put(writer, bytes, count);
+}
 
 int byte_writer_get_bytes(ByteWriter* reader, void* bytes, u64 count) {
     if (!reader->cur || (u64)(reader->end - reader->cur) < count) return 0;

@@ -26,8 +26,8 @@ u32 crc32_update(u32 crc, const u8* data, u64 length) {
     const CrcTables& t = crc_tables;
     for (; length >= 8; data += 8, length -= 8) {
         crc = t[7][(crc ^ data[0]) & 0xFF] ^ t[6][((crc >> 8) ^ data[1]) & 0xFF] ^
-              t[5][((crc >> 16) ^ data[2]) & 0xFF] ^ t[4][(crc >> 24) ^ data[3]] ^ t[3][data[4]] ^ t[2][data[5]] ^
-              t[1][data[6]] ^ t[0][data[7]];
+              t[5][((crc >> 16) ^ data[2]) & 0xFF] ^ t[4][(crc >> 24) ^ data[3]] ^ t[3][data[4]] ^
+              t[2][data[5]] ^ t[1][data[6]] ^ t[0][data[7]];
     }
     for (; length; data++, length--) crc = (crc >> 8) ^ t[0][(crc ^ *data) & 0xFF];
     return crc;

@@ -28,8 +28,9 @@ struct CueTrack {
 };
 
 struct CueSheet {
-    u8 read;     // the file could be read
-    u8 bad_time; // some position or gap is no time of a disc (00:00:00 to 99:59:74)
+    u8 read;         // the file could be read
+    u8 bad_position; // some position or gap is no time of a disc (00:00:00 to 99:59:74) or lies past its
+                     // file's end
     std::vector<CueFile> files;
     std::vector<CueTrack> tracks;
 };

@@ -5,12 +5,13 @@
 #include "core/types.h"
 
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <string>
 #include <vector>
 
 struct ChdImage;
+
+enum { SECTOR_BYTES = 2352, USER_DATA_BYTES = 2048, SUBQ_BYTES = 12 };
 
 struct DiscTrack {
     u32 number;
@@ -20,9 +21,7 @@ struct DiscTrack {
 };
 
 struct DiscTrackFile {
-    std::filesystem::path path;
-    std::ifstream stream;
-    u32 first_lba;
+    int file;
     u32 sector_count;
     u8 raw; // 2352-byte sectors, else 2048
 };
@@ -37,8 +36,8 @@ struct DiscSegment {
 struct DiscImage {
     u8 open = 0;
     std::string volume_id;
-    std::filesystem::path image_path;
-    u32 root_lba = 0;
+    std::filesystem::path image_path; // of several files, the first
+    u32 root_lba = 0;                 // 0 = no file system
     u32 root_size = 0;
     std::vector<DiscTrack> tracks;
     std::vector<DiscTrackFile> files;
@@ -50,6 +49,9 @@ struct DiscImage {
     ~DiscImage();
 };
 
+// Opens a data file and measures it; 0 when it is no file or empty. The caller closes `file`.
+int disc_track_file_open(DiscTrackFile* track_file, const std::filesystem::path& path);
+
 // Each answers 1 on success and 0 on failure, and never throws or prints.
 int disc_image_open(DiscImage* image, const std::filesystem::path& path);
 void disc_image_close(DiscImage* image);
@@ -57,8 +59,12 @@ DiscImage* disc_image_create(const char* path);
 void disc_image_free(DiscImage* image);
 
 int disc_image_read_cooked(DiscImage* image, u32 lba, u8* out); // 2048 bytes
-int disc_image_read_raw(DiscImage* image, u32 lba, u8* out);    // 2352 bytes
-int disc_image_subq(DiscImage* image, u32 lba, u8* out);        // 12 bytes
+int disc_image_read_raw(DiscImage* image, u32 lba,
+                        u8* out);                        // 2352 bytes; fails when only user data is stored
+int disc_image_subq(DiscImage* image, u32 lba, u8* out); // 12 bytes
+
+// Where a whole data sector holds its 2048 bytes of user data.
+const u8* disc_sector_user_data(const u8* sector);
 
 u32 disc_sector_count(const DiscImage* image);
 u32 disc_track_count(const DiscImage* image);
