@@ -61,7 +61,7 @@ std::vector<IsoDirEntry> iso9660_list_directory(DiscImage* image, const std::str
     if (name.empty()) return root;
     for (const IsoDirEntry& entry : root)
         if (entry.directory && upper_case(entry.name) == upper_case(name))
-            return iso9660_read_directory(image, entry.lba, entry.size ? entry.size : USER_DATA_BYTES);
+            return iso9660_read_directory(image, entry.lba, entry.size ? entry.size : (u32)USER_DATA_BYTES);
     return {};
 }
 
