@@ -11,6 +11,9 @@ C_LINKAGE_BEGIN
 // `stop` is the guest return address at which an interpreted run ends (0 = none).
 int psx_dispatch(CpuContext* ctx, u32 target, u32 stop);
 
+// For a target that nobody holds: interprets it when there is code in ROM or RAM. Results as above.
+int dispatch_interpret_gap(CpuContext* ctx, u32 target);
+
 extern u8 interp_active;     // inside psx_dispatch
 extern u32 exec_context_tag; // 1 dispatched code, 3 compiled code called from it, or a handler
 int dispatch_in_progress(void);
@@ -38,12 +41,14 @@ typedef struct DispatchCounters {
     u64 interpreter_entries;
     u64 poll_redirects;
     u64 spaced_polls;
+    u64 largest_poll_gap; // interpreted instructions between two polls
     u64 zero_resumes;
     u32 zero_resume_target, zero_resume_ra, zero_resume_exception, zero_resume_dirty; // of the first one
-    u32 last_redirect_pc;
 } DispatchCounters;
 extern DispatchCounters dispatch_counters;
 
-extern u32 sentinel_fallback_pc; // where a dispatch of the sentinel outside a handler goes on; 0 = unknown
+// Where the last poll that took an interrupt before a dispatch went on; a stray return to the sentinel goes
+// there.
+extern u32 sentinel_fallback_pc;
 
 C_LINKAGE_END

@@ -40,10 +40,9 @@ typedef struct EventRingRecord {
     u8 detail;
 } EventRingRecord;
 
-extern u64 event_ring_count;
-
 EventRingRecord* event_ring_append(u32 kind, u32 detail, u32 aux);
 EventRingRecord* event_ring_append_noaux(u32 kind, u32 detail);
+u64 event_ring_count(void); // appended since the last clear
 void event_ring_clear(void);
 u32 event_ring_dump(const char* path); // records written; 0xFFFFFFFF when the file can't be opened
 int event_ring_format(char* buffer, int size, int newest);

@@ -18,5 +18,7 @@ void fail_fast_unknown_dispatch(CpuContext* ctx, u32 target, u32 key);
 
 // Leaves the text in psx_crash.txt, then psx_fatal_halt.
 void crash_note_and_halt(const char* text) __attribute__((noreturn));
+void crash_halt(const char* format, ...)
+    __attribute__((noreturn, format(printf, 1, 2))); // cut at 255 characters
 
 C_LINKAGE_END

@@ -21,6 +21,10 @@ enum ExceptionResult {
     EXCEPTION_SENTINEL,       // delivered with the sentinel as EPC
 };
 
+// The stack of interrupt-enable and mode bits in SR, as an exception pushes it and a thread's return pops it.
+static inline u32 sr_push(u32 sr) { return (sr & ~0x3Fu) | (sr & 0x0F) << 2; }
+static inline u32 sr_pop(u32 sr) { return (sr & ~0x3Fu) | (sr >> 2 & 0x0F); }
+
 // Where an interpreted pc was latched in `dirty_resume`.
 enum DirtyResumeSite {
     RESUME_NONE,
@@ -83,9 +87,7 @@ u32 get_dirty_resume_site(void);
 
 typedef struct IrqPollCounters {
     u64 delivered;
-    u64 refused_nested;  // gated inside a handler
-    u64 frame_polls;     // slow polls outside handlers since the last frame end
-    u64 native_switches; // thread switches that native code had asked for, seen at a delivery
+    u64 refused_nested; // gated inside a handler
 } IrqPollCounters;
 extern IrqPollCounters irq_poll_counters;
 

@@ -40,6 +40,8 @@ u32 current_tcb(CpuContext* ctx);
 int tcb_valid(CpuContext* ctx, u32 tcb);
 u32 tcb_checked_status(CpuContext* ctx, u32 tcb);
 int pc_is_dispatchable(u32 pc);
+void scheduler_enter_current_thread(void)
+    __attribute__((noreturn)); // unwinds to the loop, which loads the thread
 
 int hle_scheduler_enabled(void);
 int hle_scheduler_set_default(int on);
@@ -72,5 +74,17 @@ u32 psx_fiber_stack_bytes(void);
 BiosThreadFiber* bios_thread_fiber_find(u32 tcb);
 BiosThreadFiber* bios_thread_fiber_alloc(void);
 void thread_fiber_entry(void* record); // a BiosThreadFiber
+// Runs the thread `to` on its fiber. Returns when somebody switches back to `from`, with the pc to go on at.
+u32 thread_fiber_change(CpuContext* ctx, u32 from, u32 to);
+
+// How deep guest code is nested on the current host stack. Code that starts on a stack of its own (a handler,
+// a thread's fiber) begins with none.
+typedef struct HostNesting {
+    i32 dispatch_depth, gen_call_depth, mixed_depth, poll_depth;
+    u32 exec_context_tag;
+    u8 interp_active;
+} HostNesting;
+HostNesting host_nesting_leave(void); // clears it and returns what it was
+void host_nesting_enter(const HostNesting* nesting);
 
 C_LINKAGE_END

@@ -11,6 +11,8 @@ namespace fs = std::filesystem;
 std::string executable_folder;
 u8 headless_mode;
 u64 frame_number;
+u32 present_slow_count;
+i32 present_vsync_disabled;
 
 void show_message(const char* title, const char* text) {
     fprintf(stderr, "%s: %s\n", title, text);

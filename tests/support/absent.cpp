@@ -2,19 +2,11 @@
 // runtime's own, so a real one always wins; whoever lands it deletes its line here. Nothing in here may call
 // into the runtime.
 #include "core/code_guards.h"
-#include "core/diagnostics_counters.h"
-#include "core/dispatch.h"
-#include "core/event_ring.h"
-#include "core/exception_entries.h"
-#include "core/freeze_dump.h"
 #include "core/game_entry.h"
 #include "core/gte.h"
 #include "core/interpreter_sites.h"
-#include "core/interrupt_poll.h"
 #include "core/precise_slices.h"
 #include "core/precision_geometry.h"
-#include "core/scheduler.h"
-#include "core/trace_rings.h"
 #include "devices/cdrom.h"
 #include "devices/controller_port.h"
 #include "devices/mdec.h"
@@ -61,6 +53,7 @@ WEAK void sio_advance_cycles(i32) {}
 WEAK u32 sio_cycles_to_next_event(u32) { return ~0u; }
 WEAK u32 sio_exchange_count() { return 0; }
 WEAK int sio_transfer_busy() { return 0; }
+WEAK SioStatus sio_status() { return {}; }
 
 // Geometry.
 WEAK void psx_gte_command(CpuContext*, u32) {}
@@ -100,48 +93,15 @@ WEAK u64 segment_miss_total() { return 0; }
 WEAK u32 segment_miss_unique() { return 0; }
 WEAK u32 segment_miss_top(u32*, u32*, u64*, u32*, u32) { return 0; }
 
-// Kernel: interrupts wait until the real poll is there.
-WEAK u8 exception_state;
-WEAK i32 exception_nest;
-WEAK u32 exception_result;
-WEAK i32 rfe_seen;
-WEAK u64 exception_epoch;
-WEAK HostFiber *exception_fiber, *current_fiber;
-WEAK u32 checkpoint_target_pc, dirty_resume, dirty_resume_site;
-WEAK u32 irq_chk_pc;
-WEAK u64 irq_chk_cyc = ~0ull;
-WEAK i32 poll_depth;
-WEAK int psx_checkpoint(CpuContext*) { return 0; }
-WEAK int psx_polled_here(u32) { return 0; }
-WEAK void psx_note_rfe() {}
-WEAK void psx_rfe_unwind(CpuContext*) {}
-WEAK u8 interp_active;
-WEAK u32 exec_context_tag;
-WEAK int psx_dispatch(CpuContext*, u32, u32) { return 0; }
-WEAK u32 dispatch_entry_bitmap[RAM_WORD_BITMAP_WORDS];
-WEAK u32 dispatch_entry_segment_bitmaps[3][RAM_WORD_BITMAP_WORDS];
-WEAK int psx_syscall(CpuContext* ctx, u32) {
-    ctx->resume_pc = 0;
-    return 0;
-}
-WEAK void crash_note_and_halt(const char* text) {
-    std::fprintf(stderr, "%s\n", text);
-    std::exit(1);
-}
-WEAK void psx_break_exception(CpuContext*, u32, u32) { crash_note_and_halt("BREAK"); }
-WEAK EventRingRecord* event_ring_append(u32, u32, u32) {
-    static EventRingRecord record;
-    return &record;
-}
-WEAK u32 thread_trace_enabled, irq_trace_enabled;
-WEAK void thread_trace_watch_hit(u32, u32, u32) {}
-WEAK void irq_trace_record(u32, u32) {}
-WEAK void entry_pair_note(u32, u32, u32, u32) {}
-WEAK void write_freeze_dump(const char*) {}
-WEAK i32 mixed_depth;
-WEAK PerFrameCounter reentry_interp_8001A954;
-WEAK void per_frame_count(PerFrameCounter*) {}
-WEAK int reentry_counters_json(char*, int) { return 0; }
-WEAK int xprobe_json(char*, int) { return 0; }
-WEAK u64 unknown_dispatch_count() { return 0; }
-WEAK void unknown_dispatch_record_get(UnknownDispatchRecord*, u64) {}
+// What dispatch and interrupt poll use of tracks still at work.
+WEAK void gpu_clear_present_request() {}
+WEAK void gpu_clear_present_guard() {}
+WEAK u32 overlay_region_floor, text_image_lo;
+WEAK int text_image_installed() { return 0; }
+WEAK void mark_code_pages_written(u32, u32) {}
+WEAK void shadow_mark() {}
+WEAK void shadow_segment_enter(u32) {}
+WEAK void shadow_segment_leave(u32) {}
+WEAK void segment_miss_check(u32, int (*)(u32), u32, u32, u32) {}
+WEAK void game_entry_check(CpuContext*, u32) {}
+WEAK void psx_function_entry_hook(CpuContext*, u32) {}
