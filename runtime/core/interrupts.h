@@ -6,9 +6,12 @@
 
 C_LINKAGE_BEGIN
 
+// clang-format off
 enum InterruptLine {
     IRQ_VBLANK, IRQ_GPU, IRQ_CDROM, IRQ_DMA, IRQ_TIMER0, IRQ_TIMER1, IRQ_TIMER2, IRQ_SIO0, IRQ_SIO1, IRQ_SPU, IRQ_PIO
 };
+// clang-format on
+enum { INTERRUPT_LINES = 0x7FF, CYCLES_PER_SAMPLE = 768 };
 
 extern u32 i_stat;
 extern u32 i_mask;
@@ -24,7 +27,10 @@ void psx_raise_irq(u32 line, u32 argument);
 void sync_cause_ip2(void);
 void set_cause_word_ptr(u32* word);
 
+// Ends the frame when it is due: the only place that raises the VBlank interrupt.
 void vblank_check(void);
+void note_port_progress(void); // the controller port counts as having moved just now
+u32 cycles_to_frame_end(void); // at least 1, also while a frame end waits
 u32 frame_cycles_remaining(void);
 u32 get_frame_cycles(void);
 void set_frame_cycles(u32 cycles);

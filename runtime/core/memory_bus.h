@@ -36,6 +36,8 @@ void io_write16(u32 address, u32 value);
 void io_write8(u32 address, u32 value);
 void io_write_sized(u32 address, u32 value, u32 size);
 
+u32 gp0_cpu_word_source(void); // guest address credited with a GP0 word that the CPU writes
+
 extern u32 cache_control; // 0xFFFE0130
 extern u32 memory_control[16];
 extern u32 ram_size_register;

@@ -93,7 +93,7 @@ SUPPORT_ROUTINE void charge_instruction(u32 n) {
     if (gen_call_depth <= 0) {
         if (pending == 0) {
             const u64 ahead = next_event_deadline > cycle_counter ? next_event_deadline - cycle_counter : 1;
-            pending_batch_limit = ahead < BATCH_CYCLES ? (u32)ahead : BATCH_CYCLES;
+            pending_batch_limit = ahead < BATCH_CYCLES ? (u32)ahead : (u32)BATCH_CYCLES;
         }
         if (total >= pending_batch_limit) {
             charge_cycles(n);

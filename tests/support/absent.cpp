@@ -1,6 +1,7 @@
 // Weak stand-ins for services that another part of the team is writing. Tests link this library behind the
 // runtime's own, so a real one always wins; whoever lands it deletes its line here. Nothing in here may call
 // into the runtime.
+#include "core/bios_modules.h"
 #include "core/code_guards.h"
 #include "core/game_entry.h"
 #include "core/gte.h"
@@ -11,10 +12,9 @@
 #include "devices/controller_port.h"
 #include "devices/mdec.h"
 #include "devices/spu.h"
+#include "frontend/host_services.h"
 #include "gpu/dma.h"
 #include "gpu/gpu.h"
-#include <cstdio>
-#include <cstdlib>
 
 #define WEAK __attribute__((weak))
 
@@ -55,6 +55,8 @@ WEAK u32 sio_exchange_count() { return 0; }
 WEAK int sio_transfer_busy() { return 0; }
 WEAK SioStatus sio_status() { return {}; }
 
+WEAK int mem_samples_json(char*, int) { return 0; }
+
 // Geometry.
 WEAK void psx_gte_command(CpuContext*, u32) {}
 WEAK u32 psx_gte_read_data(CpuContext* ctx, u32 n) { return ctx->gte_data[n & 31]; }
@@ -81,6 +83,13 @@ WEAK i32 precise_slice_enabled, precise_slice_active;
 WEAK i32 shadow_state, shadow_replay_active;
 WEAK u32 shadow_tape_io(int, u32, u32, u32 value) { return value; }
 WEAK void shadow_record_abort() {}
+WEAK void shadow_segment_enter(u32) {}
+WEAK void shadow_segment_leave(u32) {}
+WEAK u32 overlay_region_floor = 0x98000, text_image_lo = 0x10000;
+WEAK ActiveBiosImage psx_bios_image;
+WEAK const GeneratedBiosModule* current_bios_backend;
+WEAK void psx_bios_call(CpuContext*, u32) {}
+WEAK void psx_bios_call_until(CpuContext*, u32, u32) {}
 WEAK i32 interpreter_sites_on;
 WEAK void site_clamp_register(CpuContext*, u32, u32) {}
 WEAK int site_anchor(CpuContext*, u32, u32) { return 0; }
@@ -96,12 +105,9 @@ WEAK u32 segment_miss_top(u32*, u32*, u64*, u32*, u32) { return 0; }
 // What dispatch and interrupt poll use of tracks still at work.
 WEAK void gpu_clear_present_request() {}
 WEAK void gpu_clear_present_guard() {}
-WEAK u32 overlay_region_floor, text_image_lo;
 WEAK int text_image_installed() { return 0; }
 WEAK void mark_code_pages_written(u32, u32) {}
 WEAK void shadow_mark() {}
-WEAK void shadow_segment_enter(u32) {}
-WEAK void shadow_segment_leave(u32) {}
 WEAK void segment_miss_check(u32, int (*)(u32), u32, u32, u32) {}
 WEAK void game_entry_check(CpuContext*, u32) {}
 WEAK void psx_function_entry_hook(CpuContext*, u32) {}

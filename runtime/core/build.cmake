@@ -1,0 +1,1 @@
+target_compile_definitions(core PRIVATE PROGRAM_VERSION="${PROJECT_VERSION}")

@@ -1,0 +1,304 @@
+// The report is built in a static buffer and written with plain system calls, so that a crash handler can do
+// it.
+#include "core/fatal_stop.h"
+#include "core/cpu_context.h"
+#include "core/diagnostics_counters.h"
+#include "core/freeze_dump.h"
+#include "core/game_entry.h"
+#include "core/guest_memory.h"
+#include "core/interpreter.h"
+#include "core/later_services.h"
+#include "core/memory_bus.h"
+#include "frontend/host_services.h"
+#include "recompiled/generated_module.h"
+#include <algorithm>
+#include <fcntl.h>
+#include <stdarg.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <time.h>
+#include <unistd.h>
+
+const char* fatal_reason;
+const char* exit_origin = "unknown";
+volatile sig_atomic_t exit_requested;
+
+static u8 fatal_stopped;
+static char report[8 << 20];
+static size_t report_length;
+
+int report_printf(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const size_t room = sizeof report - report_length;
+    const int length = vsnprintf(report + report_length, room, format, arguments);
+    va_end(arguments);
+    if (length > 0 && (size_t)length < room)
+        report_length += (size_t)length; // a piece that doesn't fit is left out
+    return length;
+}
+
+// Text for a JSON string. Control characters are dropped, or become `control` when that isn't 0.
+static const char* escaped(char* out, size_t size, const char* text, char control) {
+    size_t length = 0;
+    for (; *text && length + 2 < size; text++) {
+        const char c = *text;
+        if ((u8)c < 0x20) {
+            if (control) out[length++] = control;
+            continue;
+        }
+        if (c == '"' || c == '\\') out[length++] = '\\';
+        out[length++] = c;
+    }
+    out[length] = 0;
+    return out;
+}
+
+static void report_hex(const u8* bytes, u32 length) {
+    for (u32 i = 0; i < length; i++) report_printf("%02x", bytes[i]);
+}
+
+void report_ram_peek(const char* name, u32 address, u32 length, int leading_comma) {
+    const u32 physical = address & 0x1FFFFFFF;
+    const u8* bytes = guest_ram;
+    u32 held = 0;
+    if ((physical & ~0x3FFu) == 0x1F800000) {
+        bytes = scratchpad + (physical & 0x3FF);
+        held = SCRATCHPAD_BYTES - (physical & 0x3FF);
+    } else if (physical < RAM_BYTES_MAX) {
+        bytes = guest_ram + (physical & guest_ram_mask);
+        held = guest_ram_size - (physical & guest_ram_mask);
+    }
+    held = std::min(held, length);
+    report_printf("%s\"%s\":{\"addr\":\"0x%08X\",\"len\":%d,\"hex\":\"", leading_comma ? "," : "", name,
+                  address, (int)held);
+    report_hex(bytes, held);
+    report_printf("\"}");
+}
+
+u32 report_jal_target(u32 return_address) {
+    const u32 call = (return_address & ~3u) - 8;
+    if (return_address < 8) return 0;
+    const u32 physical = call & 0x1FFFFFFF;
+    u32 word = 0;
+    if ((physical & ~0x3FFu) == 0x1F800000)
+        memcpy(&word, scratchpad + (physical & 0x3FF), 4);
+    else if (physical < RAM_BYTES_MAX)
+        memcpy(&word, guest_ram + (physical & guest_ram_mask), 4);
+    const u32 opcode = word >> 26;
+    return opcode == 2 || opcode == 3 ? (call & 0xF0000000) | (word & 0x03FFFFFF) << 2 : 0;
+}
+
+static void report_header(const char* reason) {
+    char text[384], degraded[640], timestamp[32];
+    const time_t now = time(nullptr);
+    tm utc;
+    gmtime_r(&now, &utc);
+    strftime(timestamp, sizeof timestamp, "%Y-%m-%dT%H:%M:%SZ", &utc);
+    escaped(text, sizeof text, reason, 0);
+    const InterpRunFault& fault = interp_run_fault;
+    report_printf(
+        "{\n  \"reason\": \"%s\",\n  \"exit_origin\": \"%s\",\n  \"autocompile_degraded\": %d,\n"
+        "  \"autocompile_degraded_reason\": \"%s\",\n  \"build\": \"%s\",\n  \"timestamp\": \"%s\",\n",
+        text[0] ? text : "(unknown)", exit_origin, autocompile_degraded_reason[0] != 0,
+        escaped(degraded, sizeof degraded, autocompile_degraded_reason, ' '),
+        PROGRAM_VERSION " (" __DATE__ " " __TIME__ ")", timestamp);
+    report_printf("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n  \"last_func_addr\": \"0x%08X\",\n"
+                  "  \"last_store_pc\": \"0x%08X\",\n",
+                  (unsigned long long)frame_number, dispatch_depth, dispatch_key, store_pc);
+    report_printf(
+        "  \"interp_unsupported\": {\n    \"midblock_count\": %llu,\n    \"pc\": \"0x%08X\",\n"
+        "    \"insn\": \"0x%08X\",\n    \"reason\": \"%s\",\n    \"block_entry\": \"0x%08X\",\n"
+        "    \"entry_ra\": \"0x%08X\",\n    \"entry_sp\": \"0x%08X\",\n    \"insns_into_block\": %u\n  },\n",
+        (unsigned long long)fault.count, fault.pc, fault.word, fault.message ? fault.message : "(none)",
+        fault.entry, fault.entry_ra, fault.entry_sp, fault.instructions);
+}
+
+static void report_cpu() {
+    const CpuContext* const ctx = current_ctx;
+    if (!ctx) {
+        report_printf("  \"cpu\": null,\n");
+        return;
+    }
+    const u32 sr = ctx->cop0[COP0_SR];
+    report_printf(
+        "  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n"
+        "    \"sr\": \"0x%08X\",\n    \"cause\": \"0x%08X\",\n    \"epc\": \"0x%08X\",\n    \"iec\": %u,\n"
+        "    \"im2\": %u,\n    \"gpr\": [",
+        ctx->resume_pc, ctx->hi, ctx->lo, sr, ctx->cop0[COP0_CAUSE], ctx->cop0[COP0_EPC], sr & 1,
+        sr >> 10 & 1);
+    for (int r = 0; r < 32; r++) report_printf("%s\"0x%08X\"", r ? "," : "", ctx->gpr[r]);
+    report_printf("]\n  },\n");
+}
+
+static u32 before(u32 address, u32 bytes) {
+    address &= ~3u;
+    return address < bytes ? address : address - bytes;
+}
+
+static void report_memory() {
+    const u32 ra = current_ctx ? current_ctx->gpr[31] : 0;
+    const u32 s0 = current_ctx ? current_ctx->gpr[16] : 0;
+    const u32 callee = report_jal_target(ra);
+    report_printf("  \"ram_peeks\": {");
+    report_ram_peek("ra", before(ra, 32), 64, 0);
+    report_ram_peek("s0", before(s0, 16), 48, 1);
+    report_ram_peek("jal_target", callee, callee ? 64 : 0, 1);
+    report_ram_peek("overlay_80165000", 0x80165000, 64, 1);
+    report_ram_peek("scratchpad", 0x1F800000, SCRATCHPAD_BYTES, 1);
+    report_printf("},\n");
+}
+
+static void report_overlays() {
+    const OverlayLoaderStats& s = overlay_loader_stats;
+    report_printf("  \"overlay_loader\": {\n    \"inprogress\": \"0x%08X\",\n    \"load_freeze\": %d,\n"
+                  "    \"resimulating\": %d,\n    \"loads_allowed\": %d,\n    \"active\": %d,\n    "
+                  "\"valid_count\": %d,\n"
+                  "    \"registered\": %d,\n    \"regions_checked\": %d,\n    \"last_crc\": \"0x%08X\",\n"
+                  "    \"last_file_found\": %d,\n    \"loads\": %u,\n    \"invalidations\": %u,\n"
+                  "    \"revalidations\": %u,\n    \"stale_blocked\": %llu,\n    \"disp_native\": %llu,\n"
+                  "    \"disp_interp\": %llu\n  },\n",
+                  s.in_progress, s.load_freeze, 0, !s.load_freeze, s.active, s.valid_count, s.valid_count,
+                  s.regions_checked, s.last_crc, s.last_file_found, s.loads, s.invalidations, s.revalidations,
+                  (unsigned long long)s.stale_blocked, (unsigned long long)s.native_dispatches,
+                  (unsigned long long)s.interpreted_dispatches);
+}
+
+static void report_unknown_dispatches() {
+    const u64 total = unknown_dispatch_count();
+    const u64 count = std::min<u64>(total, 50);
+    report_printf(
+        "  \"unknown_dispatch_tail\": {\n    \"total\": %llu,\n    \"count\": %d,\n    \"entries\": [",
+        (unsigned long long)total, (int)count);
+    for (u64 i = total - count; i < total; i++) {
+        UnknownDispatchRecord record = {};
+        unknown_dispatch_record_get(&record, i);
+        report_printf(
+            "%s{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\",\"a0\":\"0x%08X\","
+            "\"a1\":\"0x%08X\",\"frame\":%u}",
+            i == total - count ? "" : ",", (unsigned long long)record.sequence, record.target,
+            record.physical, record.ra, record.a0, record.a1, record.frame);
+    }
+    report_printf("]\n  },\n");
+}
+
+static void report_segment_misses() {
+    u32 from[50], to[50], kind[50];
+    u64 count[50];
+    const u32 listed = segment_miss_top(from, to, count, kind, 50);
+    report_printf("  \"segment_misses\": {\n    \"total\": %llu,\n    \"unique\": %u,\n    \"top\": [",
+                  (unsigned long long)segment_miss_total(), segment_miss_unique());
+    for (u32 i = 0; i < listed; i++)
+        report_printf("%s{\"pc\":\"0x%08X\",\"home\":\"0x%08X\",\"count\":%llu,\"kind\":\"%s\"}",
+                      i ? "," : "", from[i], to[i], (unsigned long long)count[i],
+                      kind[i] == SEGMENT_MISS_BIOS ? "bios" : "game");
+    report_printf("]\n  },\n");
+}
+
+// A member whose text another part writes; without text there is no member.
+static void report_member(const char* name, int (*write)(char* buffer, int size)) {
+    static char text[1 << 20];
+    text[0] = 0;
+    if (write(text, sizeof text) <= 0) return;
+    if (name)
+        report_printf("  \"%s\": %s,\n", name, text);
+    else
+        report_printf("%s", text);
+}
+
+static void build_report(const char* reason) {
+    report_length = 0;
+    report_header(reason);
+    report_cpu();
+    report_memory();
+    report_overlays();
+    // Members that other programs read and this one has nothing for keep their empty form.
+    report_printf(
+        "  \"recursion_func\": \"0x%08X\",\n  \"recent_fn\": {\n    \"total\": %u,\n    \"count\": %d,\n"
+        "    \"addrs\": []\n  },\n",
+        0, 0, 0);
+    report_member(nullptr, reentry_counters_json);
+    report_member("stack_profile", mem_samples_json);
+    report_member("xprobe", xprobe_json);
+    report_printf("  \"ce_profile\": "
+                  "{\"cur_frame\":%u,\"cur_entries\":%u,\"cur_max_kb\":%u,\"trip\":{\"frame\":%u,\"kb\":%u,"
+                  "\"base\":\"0x%llX\",\"dealloc\":\"0x%llX\",\"sp\":\"0x%llX\"},\"frames\":[]},\n",
+                  ~0u, 0, 0, 0, 0, 0ull, 0ull, 0ull);
+    report_printf("  \"dispatch_tail\": {\n    \"total\": %d,\n    \"count\": %d,\n    \"addrs\": []\n  },\n",
+                  0, 0);
+    report_unknown_dispatches();
+    report_segment_misses();
+    report_printf(
+        "  \"dirty_block_tail\": {\n    \"total\": %d,\n    \"count\": %d,\n    \"entries\": []\n  }\n}\n", 0,
+        0);
+}
+
+static void write_all(int file, const char* bytes, size_t length) {
+    while (length) {
+        const ssize_t written = write(file, bytes, length);
+        if (written <= 0) return;
+        bytes += written;
+        length -= (size_t)written;
+    }
+}
+
+void write_last_run_report(const char* reason) {
+    build_report(reason);
+    const int file = open("psx_last_run_report.json", O_WRONLY | O_CREAT | O_TRUNC, 0666);
+    if (file < 0) return;
+    write_all(file, report, report_length);
+    close(file);
+}
+
+void set_exit_origin(const char* origin) {
+    if (origin) exit_origin = origin;
+}
+
+void psx_fatal_halt(const char* reason) {
+    if (!fatal_stopped) {
+        fatal_stopped = 1;
+        fatal_reason = reason ? reason : "(fatal)";
+        write_last_run_report(fatal_reason);
+        write_freeze_dump(fatal_reason);
+    }
+    exit(1);
+}
+
+void on_crash_signal(int signal) {
+    static char reason[64];
+    snprintf(reason, sizeof reason, "signal_%d", signal);
+    ::signal(signal, SIG_DFL); // a crash in here ends the process
+    write_last_run_report(reason);
+    if (!fatal_reason) fatal_reason = reason;
+    write_freeze_dump(reason);
+    raise(signal);
+}
+
+void on_exit_signal(int signal) {
+    exit_origin = signal == SIGINT ? "signal_sigint" : signal == SIGTERM ? "signal_sigterm" : "signal_soft";
+    if (exit_requested) _exit(0); // asked twice: don't wait for a frame that may never come
+    exit_requested = 1;
+}
+
+void on_atexit_report() {
+    if (!fatal_reason) write_last_run_report("atexit");
+}
+
+void install_crash_handlers() {
+    // A guest thread that overran its stack leaves none for the handler.
+    static char crash_stack[256 << 10];
+    const stack_t stack = {crash_stack, 0, sizeof crash_stack};
+    sigaltstack(&stack, nullptr);
+    struct sigaction crash = {}, leave = {};
+    crash.sa_handler = on_crash_signal;
+    crash.sa_flags = SA_ONSTACK | SA_NODEFER;
+    leave.sa_handler = on_exit_signal;
+    leave.sa_flags = SA_ONSTACK | SA_RESTART;
+    sigaction(SIGSEGV, &crash, nullptr);
+    sigaction(SIGINT, &leave, nullptr);
+    sigaction(SIGTERM, &leave, nullptr);
+    sigaction(SIGUSR1, &leave, nullptr);
+    sigaction(SIGABRT, &crash, nullptr);
+    atexit(on_atexit_report);
+}
