@@ -29,8 +29,6 @@
 #include <cstdio>
 #include <cstring>
 
-extern "C" void note_port_progress();
-
 u8 exception_state;
 i32 exception_nest;
 u32 exception_result;

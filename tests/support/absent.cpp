@@ -24,7 +24,13 @@ WEAK u32 gpu_read_data() { return 0; }
 WEAK u32 gpu_read_status() { return 0x14802000; }
 WEAK void gpu_write_gp0(u32) {}
 WEAK void gpu_write_gp1(u32) {}
-WEAK void gpu_vblank() {}
+WEAK u16 gpu_vram[VRAM_WIDTH * VRAM_HEIGHT];
+WEAK void (*frame_callback)(void);
+WEAK void gpu_set_frame_callback(void (*callback)(void)) { frame_callback = callback; }
+WEAK void gpu_vblank() {
+    if (frame_callback) frame_callback();
+}
+WEAK void gpu_init() {}
 WEAK i32 dma_active_depth;
 WEAK i32 dma_current_channel = -1;
 WEAK u32 dma_current_address, dma_current_bcr, dma_current_start_pc;

@@ -1,0 +1,75 @@
+#include "exe_start.h"
+
+#include "core/bios_call_hook.h"
+#include "core/bios_modules.h"
+#include "core/code_guards.h"
+#include "core/guest_memory.h"
+#include "core/memory_bus.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+namespace {
+
+constexpr u32 HEADER_BYTES = 0x800, CALLER_FIELDS = 0x10, CALLER_FIELD_BYTES = 0x3C;
+constexpr u32 LOAD_ADDRESS = 0x18;
+constexpr u32 FREE_KERNEL_MEMORY = 0x8000DF80; // 0x80 bytes that the kernel leaves alone
+
+std::vector<u8> exe;
+
+u32 exe_word(u32 offset) {
+    u32 word;
+    memcpy(&word, &exe[offset], 4);
+    return word;
+}
+
+u32 lui(u32 rt, u32 value) { return 0x3C000000 | rt << 16 | value >> 16; }
+u32 ori(u32 rt, u32 rs, u32 value) { return 0x34000000 | rs << 21 | rt << 16 | (value & 0xFFFF); }
+
+// Exec(header, 1, 0), returning to where the shell would have returned.
+u32 write_exec_call(u32 return_address) {
+    enum { A0 = 4, A1, A2, T1 = 9, T2, RA = 31 };
+    constexpr u32 WORDS = 10, EXEC = 0x43, JR_T2 = 0x01400008;
+    const u32 header = FREE_KERNEL_MEMORY + 4 * WORDS;
+    const u32 code[WORDS] = {lui(A0, header),
+                             ori(A0, A0, header),
+                             ori(A1, 0, 1),
+                             ori(A2, 0, 0),
+                             lui(RA, return_address),
+                             ori(RA, RA, return_address),
+                             ori(T1, 0, EXEC),
+                             ori(T2, 0, 0xA0),
+                             JR_T2,
+                             0};
+    for (u32 i = 0; i < WORDS; i++) psx_write32_direct(FREE_KERNEL_MEMORY + 4 * i, code[i]);
+    for (u32 i = 0; i < CALLER_FIELD_BYTES; i += 4)
+        psx_write32_direct(header + i, exe_word(CALLER_FIELDS + i));
+    return FREE_KERNEL_MEMORY;
+}
+
+int replace_shell(CpuContext* ctx, u32 physical) {
+    if (physical != 0x30000) return 0;
+    bios_call_hook_fn = nullptr;
+    const u32 start = exe_word(LOAD_ADDRESS) & guest_ram_mask, bytes = (u32)exe.size() - HEADER_BYTES;
+    memcpy(guest_ram + start, &exe[HEADER_BYTES], bytes);
+    mark_code_pages_written(start, bytes);
+    ctx->gpr[31] = write_exec_call(ctx->gpr[31]); // the dispatch loop goes on at ra
+    return 1;
+}
+
+} // namespace
+
+void exe_start_arm(const char* path) {
+    std::ifstream file(path, std::ios::binary);
+    exe.assign(std::istreambuf_iterator<char>(file), {});
+    if (exe.size() <= HEADER_BYTES || memcmp(exe.data(), "PS-X EXE", 8) ||
+        (exe_word(LOAD_ADDRESS) & guest_ram_mask) + exe.size() - HEADER_BYTES > guest_ram_size) {
+        fprintf(stderr, "guest_run: %s is no PS-X EXE that fits into memory\n", path);
+        exit(1);
+    }
+    bios_call_hook_fn = replace_shell;
+}

@@ -1,0 +1,183 @@
+// Runs a disc image or a PS-X EXE on our BIOS without window and sound, or any ROM image from reset. What the
+// guest prints goes to standard output; pictures and reports to the output folder; why the run ended to
+// standard error.
+#include "exe_start.h"
+#include "pictures.h"
+#include "text_ring.h"
+
+#include "core/bios_images.h"
+#include "core/bios_modules.h"
+#include "core/cycle_clock.h"
+#include "core/fatal_stop.h"
+#include "core/guest_memory.h"
+#include "core/interrupt_poll.h"
+#include "core/scheduler.h"
+#include "core/trace_rings.h"
+#include "frontend/host_services.h"
+#include "gpu/gpu.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <getopt.h>
+#include <iterator>
+#include <string>
+#include <unistd.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const char* const USAGE =
+    "guest_run [options] PROGRAM\n"
+    "  PROGRAM          disc image (.cue, .iso, .chd), PS-X EXE (.exe), or a ROM image (.rom) to start from "
+    "reset\n"
+    "  --bios FILE      BIOS image in place of our own\n"
+    "  --frames N       end after N frames (600)\n"
+    "  --until TEXT     end well when the guest has printed TEXT, badly when the frames run out before\n"
+    "  --expect FILE    end badly unless the guest's whole text equals the file\n"
+    "  --out FOLDER     where pictures and reports go (.)\n";
+
+struct {
+    std::string program, bios = DEFAULT_BIOS, until, expect, out = ".";
+    u64 frames = 600;
+} options;
+
+CpuContext machine;
+std::string printed;
+bool ended;
+std::chrono::steady_clock::time_point started;
+
+u32 guest_word(u32 physical) {
+    u32 word;
+    memcpy(&word, guest_ram + (physical & guest_ram_mask), 4);
+    return word;
+}
+
+// New characters of the ring that the BIOS keeps what it prints in.
+void copy_text() {
+    static u32 seen;
+    const u32 address = guest_word(TEXT_RING_RECORD), size = guest_word(TEXT_RING_RECORD + 4);
+    const u32 written = guest_word(TEXT_RING_RECORD + 8);
+    if (!size || size > guest_ram_size || size & (size - 1)) return;
+    if (written - seen > size) seen = written - size;
+    for (; seen != written; seen++) {
+        const char character = (char)guest_ram[(address + seen % size) & guest_ram_mask];
+        if (character == '\r') continue;
+        printed += character;
+        putchar(character);
+    }
+    fflush(stdout);
+}
+
+std::string file_text(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+int check_text() {
+    if (options.expect.empty()) return 0;
+    const std::string expected = file_text(options.expect);
+    if (printed == expected) return 0;
+    const auto at = std::mismatch(printed.begin(), printed.end(), expected.begin(), expected.end()).first;
+    fprintf(stderr, "guest_run: the text differs from %s in line %ld\n", options.expect.c_str(),
+            1 + (long)std::count(printed.begin(), at, '\n'));
+    return 1;
+}
+
+[[noreturn]] void end_run(const char* reason, int status) {
+    ended = true;
+    copy_text();
+    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
+    fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s\n", reason, (unsigned long long)frame_number,
+            seconds.count());
+    write_pictures(".");
+    exit(status ? status : check_text());
+}
+
+// The runtime ends the process itself when it can't go on.
+void explain_exit() {
+    if (ended) return;
+    copy_text();
+    fprintf(stderr, "guest_run: stopped after %llu frames: %s\n", (unsigned long long)frame_number,
+            fatal_reason ? fatal_reason : "exit without a reason");
+    write_pictures(".");
+}
+
+void on_frame() {
+    frame_number++;
+    restored_this_frame_clear();
+    copy_text();
+    if (!options.until.empty() && printed.find(options.until) != std::string::npos)
+        end_run("text printed", 0);
+    if (exit_requested) end_run("signal", 1);
+    if (frame_number >= options.frames)
+        end_run(options.until.empty() ? "all frames run" : "text not printed", options.until.empty() ? 0 : 1);
+}
+
+bool is_a(const char* extension) { return fs::path(options.program).extension() == extension; }
+
+void power_on() {
+    executable_folder = BUILT_GAME_FOLDER;
+    headless_mode = 1;
+    static const BiosImageInfo image = {.kernel_start = 0,
+                                        .kernel_end = 0,
+                                        .kernel_rom_offset = 0,
+                                        .shell_entry = 0x30000,
+                                        .deliver_event_return = 0,
+                                        .rom_size = BIOS_ROM_BYTES,
+                                        .crc32 = 0,
+                                        .second_checksum = 0,
+                                        .sha256 = "",
+                                        .name = "guest_run",
+                                        .shipped = 0};
+    psx_bios_backend_activate(interpreted_bios_backend(&image));
+    load_bios_file((is_a(".rom") ? options.program : options.bios).c_str());
+    psx_clock_reset();
+    irq_state_reset();
+    gpu_init();
+    gpu_set_frame_callback(on_frame);
+    cpu_context_init(&machine);
+}
+
+void read_options(int count, char** values) {
+    static const option names[] = {
+        {"bios", required_argument, nullptr, 'b'},  {"frames", required_argument, nullptr, 'f'},
+        {"until", required_argument, nullptr, 'u'}, {"expect", required_argument, nullptr, 'e'},
+        {"out", required_argument, nullptr, 'o'},   {}};
+    for (int name; (name = getopt_long(count, values, "", names, nullptr)) != -1;) {
+        switch (name) {
+        case 'b': options.bios = fs::absolute(optarg); break;
+        case 'f': options.frames = strtoull(optarg, nullptr, 10); break;
+        case 'u': options.until = optarg; break;
+        case 'e': options.expect = fs::absolute(optarg); break;
+        case 'o': options.out = optarg; break;
+        default: fputs(USAGE, stderr); exit(1);
+        }
+    }
+    if (optind + 1 != count) {
+        fputs(USAGE, stderr);
+        exit(1);
+    }
+    options.program = fs::absolute(values[optind]);
+}
+
+} // namespace
+
+int main(int count, char** values) {
+    read_options(count, values);
+    fs::create_directories(options.out);
+    fs::current_path(options.out);
+    install_crash_handlers();
+    power_on();
+    if (is_a(".exe")) exe_start_arm(options.program.c_str());
+    trace_rings_arm_from_environment();
+    atexit(explain_exit);
+    started = std::chrono::steady_clock::now();
+    psx_scheduler_run(&machine);
+    end_run("the guest program returned", 0);
+}
