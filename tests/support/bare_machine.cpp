@@ -49,3 +49,11 @@ u32 bare_machine_call(u32 entry, u32 a0, u32 a1) {
         if (!interp_run(&bare_cpu, bare_cpu.resume_pc, end)) throw std::runtime_error(interp_fault.message);
     return bare_cpu.gpr[2];
 }
+
+std::string bare_machine_printed(const std::string& elf_path) {
+    bare_machine_power_on();
+    const u32 output = bare_machine_call(bare_machine_load(elf_path)) & guest_ram_mask;
+    u32 length;
+    std::memcpy(&length, guest_ram + output, sizeof length);
+    return {(const char*)guest_ram + output + 4, length};
+}

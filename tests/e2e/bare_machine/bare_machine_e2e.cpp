@@ -1,0 +1,45 @@
+// Guest programs print the same in the machine as in the host's own build, and a run that must end leaves its
+// report. Texts and reports stay in OUT_FOLDER.
+#include "core/fatal_stop.h"
+#include "core/memory_bus.h"
+#include "support/bare_machine.h"
+#include <cstdlib>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sstream>
+#include <unistd.h>
+
+static std::string contents(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST(BareMachine, ProgramsPrintWhatTheHostPrints) {
+    std::istringstream names(PROGRAMS);
+    for (std::string name; names >> name;) {
+        const std::string expected = OUT_FOLDER "/" + name + "_host.txt";
+        ASSERT_EQ(std::system((PROGRAM_FOLDER "/bare_" + name + "_host > " + expected).c_str()), 0);
+        const std::string printed = bare_machine_printed(PROGRAM_FOLDER "/bare_" + name + ".elf");
+        std::ofstream(OUT_FOLDER "/" + name + ".txt", std::ios::binary) << printed;
+        EXPECT_EQ(printed, contents(expected)) << name;
+        EXPECT_FALSE(printed.empty());
+    }
+}
+
+TEST(BareMachine, FatalStopLeavesItsReport) {
+    ASSERT_EQ(chdir(OUT_FOLDER), 0);
+    unlink("psx_last_run_report.json");
+    const auto stop = [] {
+        bare_machine_printed(PROGRAM_FOLDER "/bare_digits.elf");
+        psx_write32(0x80165000, 0x78563412);
+        psx_fatal_halt("stopped on \"purpose\"\n");
+    };
+    EXPECT_EXIT(stop(), testing::ExitedWithCode(1), "^$");
+    // Python reads it as JSON and finds the machine's state.
+    EXPECT_EQ(std::system("python3 -c \"import json; r = json.load(open('psx_last_run_report.json'));"
+                          "assert r['reason'] == 'stopped on \\\"purpose\\\"';"
+                          "assert len(r['cpu']['gpr']) == 32 and r['cpu']['gpr'][31] == '0x80000F00';"
+                          "assert r['ram_peeks']['overlay_80165000']['hex'].startswith('12345678');"
+                          "assert '0.1.0' in r['build']\""),
+              0);
+}
