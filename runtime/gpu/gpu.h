@@ -1,5 +1,5 @@
-// The graphics processor: two ports for the bus and DMA, one call per video frame, and what the host asks of it.
-// GP0 words become packets, packets become calls of the renderer back-end; GP1 sets the display.
+// The graphics processor: two ports for the bus and DMA, one call per video frame, and what the host asks of
+// it. GP0 words become packets, packets become calls of the renderer back-end; GP1 sets the display.
 #pragma once
 
 #include "core/types.h"

@@ -14,23 +14,10 @@
 #include "devices/spu.h"
 #include "frontend/host_services.h"
 #include "gpu/dma.h"
-#include "gpu/gpu.h"
 
 #define WEAK __attribute__((weak))
 
-// Graphics and DMA.
-WEAK i32 gp0_word_source;
-WEAK u32 gpu_read_data() { return 0; }
-WEAK u32 gpu_read_status() { return 0x14802000; }
-WEAK void gpu_write_gp0(u32) {}
-WEAK void gpu_write_gp1(u32) {}
-WEAK u16 gpu_vram[VRAM_WIDTH * VRAM_HEIGHT];
-WEAK void (*frame_callback)(void);
-WEAK void gpu_set_frame_callback(void (*callback)(void)) { frame_callback = callback; }
-WEAK void gpu_vblank() {
-    if (frame_callback) frame_callback();
-}
-WEAK void gpu_init() {}
+// DMA.
 WEAK i32 dma_active_depth;
 WEAK i32 dma_current_channel = -1;
 WEAK u32 dma_current_address, dma_current_bcr, dma_current_start_pc;
@@ -76,6 +63,15 @@ WEAK void pgxp_cpu_store(CpuContext*, u32, u32, u32) {}
 WEAK void pgxp_cpu_alu(CpuContext*, u32, u32, u32, u32) {}
 WEAK void pgxp_cpu_hilo(CpuContext*, u32, u32, u32) {}
 WEAK void pgxp_cop2_transfer(CpuContext*, u32, u32, u32) {}
+WEAK i32 pgxp_enabled, pgxp_suspend_depth;
+WEAK u32 pgxp_generation = 1;
+WEAK PrecisionRecord* pgxp_record_for_address(u32) { return nullptr; }
+WEAK int pgxp_set_enabled(int) { return 0; }
+WEAK int pgxp_vertex_cache_enabled() { return 0; }
+WEAK void pgxp_set_perspective_records(int) {}
+WEAK int pgxp_vertex_lookup(u32, u32, int, int, i32*, i32*, u16*) { return 0; }
+WEAK int pgxp_vertex_lookup_keep_stats(u32, u32, int, int, i32*, i32*, u16*) { return 0; }
+WEAK int pgxp_word_lookup(u32, u32, i32*, i32*, u16*) { return 0; }
 
 // Code guards, precise slices and sites: everything is interpreted.
 WEAK u32 code_page_generation = 1;

@@ -1,0 +1,68 @@
+// How widescreen play moves the primitives of the current packet: margins, HUD pieces at the edges, sprites
+// squashed toward an anchor, and the choice of what a wide surface stretches. With widescreen off nothing is
+// moved.
+#pragma once
+
+#include "core/types.h"
+
+// The GPU's settings, stored by start-up from the game's description.
+struct WidescreenHookSettings {
+    i32 hud_shift_all;                // every packet counts as HUD
+    u32 hud_source_lo, hud_source_hi; // packets from these guest addresses are HUD; empty unless hi > lo
+    i32 hud_keep_tagged;              // HUD packets with a sprite tag move too
+    i32 nw_first_packets;             // what comes before a frame's first shaded polygon is stretched
+    i32 nw_skip_textured_polygons;
+    u32 gameplay_state_addr; // 0 = none
+    u32 gameplay_state_values[16];
+    i32 gameplay_state_count;
+};
+extern WidescreenHookSettings widescreen_hook_settings;
+
+int gpu_set_hud_shift_all(int on);
+int gpu_set_hud_keep_tagged(int on);
+void gpu_set_hud_source_range(u32 lo, u32 hi);
+int gpu_set_nw_first_packets(int on);
+void gpu_set_nw_skip_textured(int on, int value);
+void gpu_set_gameplay_state(u32 addr, const u32* values, int count);
+
+// Sprites whose packets the game's hooks have tagged with an anchor column, by guest address.
+struct SpriteTag {
+    u32 address;
+    u32 frame;
+    i32 anchor;
+};
+enum { SPRITE_TAGS = 4096, SPRITE_TAG_PROBES = 8 }; // looked for from slot address / 4 on
+extern SpriteTag sprite_tags[SPRITE_TAGS];
+
+// About the packet being executed.
+u32 gpu_packet_address(); // where it lies in guest RAM
+int nw_packet_tagged();
+int nw_primitive_selected(); // 0 no, 1 stretch, 2 textured polygon let through
+int gpu_in_gameplay_state();
+void gpu_gameplay_state_report(int* in_state, int* left_age, int* right_age);
+int gpu_packet_shift(int* out);
+int gpu_hud_edge_shift(int x, int w);
+
+struct WidescreenMargins {
+    i32 left, right;
+    u64 reserved;
+    i32 reserved_flag;
+};
+void gpu_widescreen_margins(WidescreenMargins* out);
+
+int quad_is_axis_rect(const int xs[4], const int ys[4]);
+
+// Adjustments, in the order in which the executor applies them.
+int gpu_wide_area_extension(); // columns the drawing area reaches further on each side
+int gpu_sprite_anchor_lookup(int* centre);
+int gpu_squash(int distance); // by the display's ratio, halves away from zero
+int gpu_squash_sprite_x(int* x, int y, int width, int height); // the new width, 0 = unchanged
+int gpu_squash_hud_rect(int* x, int y, int* width, int height);
+void gpu_squash_hud_quad(int xs[4], int ys[4]);
+int gpu_hud_squash_centre(int* centre);
+void gpu_widen_fullscreen_rect(int* x, int y, int* width, int height);
+void gpu_widen_corner_hud_quad(int xs[4], int ys[4]);
+void gpu_note_split_screen();
+
+// Of a packet that is drawn at the left and at the right: 0 or 1; -1 otherwise.
+extern i32 hud_copy_pass;
