@@ -17,6 +17,14 @@ kernel_start:
     jr      ra
     nop
 
+/* void start_shell(const char* text). Whoever watches the calls that leave the kernel may answer this one, which
+   skips the picture. */
+    .globl start_shell
+start_shell:
+    lui     t0, 0x8003
+    jr      t0
+    nop
+
 /* The vectors at 0xA0, 0xB0 and 0xC0 lead here with the function number in t1. */
     .globl a0_dispatch
 a0_dispatch:

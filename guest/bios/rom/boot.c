@@ -6,6 +6,7 @@ enum { DEFAULT_THREADS = 4, DEFAULT_EVENTS = 16, DEFAULT_STACK = 0x801FFF00 };
 
 extern u8 shell_image[], shell_image_end[];
 #define SHELL ((void*)0x80030000)
+void start_shell(const char* text); /* start.S */
 
 /* What SYSTEM.CNF says, and the program as it was loaded. */
 static struct {
@@ -25,7 +26,7 @@ static void run_expansion(u32 address) {
 static void run_shell(const char* text) {
     memcpy(SHELL, shell_image, shell_image_end - shell_image);
     FlushCache();
-    ((void (*)(const char*))SHELL)(text);
+    start_shell(text);
 }
 
 static void install_kernel(void) {
@@ -107,7 +108,7 @@ void boot(void) {
     settings.events = DEFAULT_EVENTS;
     settings.stack = DEFAULT_STACK;
     install_kernel();
-    write_status(0); /* exceptions go to RAM */
+    write_status(0x401); /* interrupts on; exceptions go to RAM */
     run_shell(0);
     for (;;) {
         if (cd_reset()) {
