@@ -1,38 +1,61 @@
-// gpu_packets PACKETS VRAM [PICTURE.png]: feeds the GPU little-endian u32 pairs {port (0 = GP0, 1 = GP1),
-// word} and writes its 1024 x 512 pixels of 16 bits; on request also what the display shows.
+// gpu_packets PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]: feeds the GPU little-endian u32 pairs {port, word}
+// and writes its 1024 x 512 pixels of 16 bits. Port 0 is GP0, 1 is GP1; 2 sends as many words of GPUREAD back
+// to GP0. The picture is what the display shows, drawn at SCALE times the resolution, with MARGIN more
+// columns on each side.
 #include "gpu/display.h"
 #include "gpu/gpu.h"
+#include "gpu/renderer_backend.h"
 #include "support/png.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <vector>
 
-static bool write_display(const char* path) {
+static bool write_display(const char* path, int scale, int margin) {
     DisplayGeometry display;
     get_display_geometry(&display);
-    std::vector<u32> pixels;
-    for (int y = 0; y < display.height; y++)
-        for (int x = 0; x < display.width; x++) pixels.push_back(display.read_argb(x, y));
-    return write_png(path, pixels.data(), (u32)display.width, (u32)display.height);
+    const int width = scale * (display.width + 2 * margin), height = scale * display.height;
+    std::vector<u32> pixels((size_t)width * height);
+    if (margin)
+        active_backend->read_wide_rgba(pixels.data(), width * 4, display.x, display.y, display.height);
+    else if (scale > 1)
+        active_backend->read_scaled_rgba(pixels.data(), width * 4, display.x, display.y, display.width,
+                                         display.height);
+    else
+        for (int y = 0; y < height; y++)
+            for (int x = 0; x < width; x++) pixels[(size_t)y * width + x] = display.read_argb(x, y);
+    return write_png(path, pixels.data(), (u32)width, (u32)height);
+}
+
+static void write_port(u32 port, u32 word) {
+    if (port == 0)
+        gpu_write_gp0(word);
+    else if (port == 1)
+        gpu_write_gp1(word);
+    else
+        while (word--) gpu_write_gp0(gpu_read_data());
 }
 
 int main(int count, char** arguments) {
     if (count < 3) {
-        std::fprintf(stderr, "usage: gpu_packets PACKETS VRAM [PICTURE.png]\n");
+        std::fprintf(stderr, "usage: gpu_packets PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]\n");
         return 2;
     }
+    const int scale = count > 4 ? std::atoi(arguments[4]) : 1,
+              margin = count > 5 ? std::atoi(arguments[5]) : 0;
     FILE* packets = std::fopen(arguments[1], "rb");
     if (!packets) {
         std::perror(arguments[1]);
         return 1;
     }
+    active_backend->set_internal_scale(scale);
     gpu_init();
+    if (margin) {
+        active_backend->set_wide_surface(320 + 2 * margin, margin);
+        active_backend->select_wide_surface(0);
+    }
     u32 pair[2];
-    while (std::fread(pair, sizeof pair, 1, packets) == 1)
-        if (pair[0])
-            gpu_write_gp1(pair[1]);
-        else
-            gpu_write_gp0(pair[1]);
+    while (std::fread(pair, sizeof pair, 1, packets) == 1) write_port(pair[0], pair[1]);
     std::fclose(packets);
 
     FILE* vram = std::fopen(arguments[2], "wb");
@@ -41,7 +64,7 @@ int main(int count, char** arguments) {
         std::perror(arguments[2]);
         return 1;
     }
-    if (count > 3 && !write_display(arguments[3])) {
+    if (count > 3 && !write_display(arguments[3], scale, margin)) {
         std::perror(arguments[3]);
         return 1;
     }
