@@ -38,15 +38,6 @@ WEAK u32 spu_read(u32) { return 0; }
 WEAK void spu_write(u32, u32) {}
 WEAK u32 mdec_read(u32) { return 0; }
 WEAK void mdec_write(u32, u32) {}
-WEAK i32 sio_event_pending;
-WEAK u32 sio_read(u32) { return 0; }
-WEAK void sio_write(u32, u32) {}
-WEAK void sio_sync(i32) {}
-WEAK void sio_advance_cycles(i32) {}
-WEAK u32 sio_cycles_to_next_event(u32) { return ~0u; }
-WEAK u32 sio_exchange_count() { return 0; }
-WEAK int sio_transfer_busy() { return 0; }
-WEAK SioStatus sio_status() { return {}; }
 
 WEAK int mem_samples_json(char*, int) { return 0; }
 
