@@ -69,6 +69,12 @@ static_assert(sizeof(RuntimeAbiTable) == 52 * sizeof(void*));
 
 const RuntimeAbiTable* psx_runtime_abi_table(void);
 
+// The first entries of the table.
+void psx_native_call(CpuContext* ctx, u32 target, u32 return_address);
+void psx_native_irq_poll(CpuContext* ctx);
+void psx_native_irq_poll_at(CpuContext* ctx, u32 pc);
+void psx_native_add_cycles(u32 cycles);
+
 // Native code gives up; the overlay layer then runs the code elsewhere.
 void psx_native_bailout(void);
 
@@ -119,6 +125,9 @@ typedef struct NativeLayer {
 } NativeLayer;
 
 extern NativeLayer native_layer;
+
+// The layer's newest message, kept for the diagnostics and never printed.
+void native_overlay_note(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 void native_runtime_init(const char* cache_root, const char* game, u32 config_hash);
 

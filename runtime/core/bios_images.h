@@ -12,6 +12,11 @@ std::filesystem::path locate_bios(const char* requested, const char* program_pat
 std::filesystem::path resolve_bios_candidate(const std::filesystem::path& path);
 std::filesystem::path find_bios_in_folder(const std::string& name_key, const std::filesystem::path& folder);
 
+enum { BIOS_FILE_MAX = 0x800000 }; // larger files are not read
+
+// Size and CRC-32 of a regular file; false when it can't be read.
+bool checksum_image(const std::filesystem::path& path, u32* crc, u64* size);
+// The registered backend for the file's image. Both outputs stay 0 for a file that can't be read.
 const GeneratedBiosModule* identify_bios(const std::filesystem::path& path, u32* crc, u64* size);
 
 std::string bios_accepted_list_text();

@@ -65,6 +65,10 @@ typedef struct BiosModuleHostTable {
     u64* frame_number;
 } BiosModuleHostTable;
 
+// The form of generated code. A change of the generator's output needs a new value: modules that players'
+// machines built from the old form are then built again.
+#define CODEGEN_HASH 0x5D6C84B1u
+
 enum { BIOS_MODULE_ABI = 1, BIOS_BACKENDS_MAX = 8 };
 
 // What an activation copies out of its descriptor; everybody reads these copies.
@@ -85,9 +89,9 @@ int psx_bios_backend_activate(const GeneratedBiosModule* backend);
 void psx_bios_call(CpuContext* ctx, u32 address);
 void psx_bios_call_until(CpuContext* ctx, u32 address, u32 stop);
 
-// The two modules linked into the program; null until their code is generated.
-const GeneratedBiosModule* openbios_module(void);
-const GeneratedBiosModule* scph1001_module(void);
+// The module of the BIOS that comes with the program, defined by its generated code. Absent from programs
+// that are linked without it, such as the generator.
+extern const GeneratedBiosModule openbios_module __attribute__((weak));
 
 // A backend that interprets every instruction, for any image: what a module is checked against, and how an
 // image is run before it has a module.

@@ -35,6 +35,7 @@ void set_text_image_guard(u32 start, u8* bytes, u32 size);
 int text_image_installed(void);
 void text_image_refresh(u32 start, const u8* bytes, u32 length);
 
+void kbless_reset(void); // the next question looks at the active BIOS image anew
 void kbless_invalidate_range(u32 start, u32 length);
 void code_pages_clear_game_range(void);
 void code_page_bitmap_load(const u32* words, u32 count);

@@ -7,7 +7,8 @@
 
 C_LINKAGE_BEGIN
 
-extern i32 interpreter_sites_on; // set while any site list or automatic detection is in use
+extern i32 interpreter_sites_on;
+void interpreter_sites_update(void); // due after every change of the site lists and their switches
 
 // Before the instruction runs: bounds the register that a draw-distance site names.
 void site_clamp_register(CpuContext* ctx, u32 pc, u32 word);

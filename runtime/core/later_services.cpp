@@ -1,5 +1,4 @@
 #include "core/later_services.h"
-#include "core/cycle_clock.h"
 
 void savestate_service_requests(CpuContext*, u32) {}
 void selfcheck_snapshot_point(CpuContext*, u32) {}
@@ -95,12 +94,13 @@ void native_overlay_unwind_check(u64) {
         hook();
     }
 }
-void native_overlay_note(const char*, ...) {}
 void native_overlay_record_snapshot(u32, const u32*, CpuContext*, u32) {}
+void overlay_cache_clear() {}
 void overlay_cache_rescan() {}
 void overlay_cache_preload_resident() {}
 
 NativeOverlayCandidate* native_overlay_candidates;
+u32 native_overlay_candidate_count;
 const u32* native_overlay_active;
 u32 native_overlay_active_count, native_overlay_usable_count, native_overlay_blacklisted_count;
 NativeSelfModifyingWrite native_last_self_modifying_write;
@@ -109,10 +109,6 @@ const u32* native_entry_bitmap;
 u32 overlay_crc;
 void overlay_validation_cache_clear() {}
 
-void psx_native_call(CpuContext*, u32, u32) {}
-void psx_native_irq_poll(CpuContext*) {}
-void psx_native_irq_poll_at(CpuContext*, u32) {}
-void psx_native_add_cycles(u32 cycles) { psx_charge_cycles(cycles); }
 u32 native_irq_poll_nesting;
 
 OverlayLoaderStats overlay_loader_stats;

@@ -111,8 +111,8 @@ int native_overlay_dispatch(CpuContext* ctx, u32 target); // 1 = ran it
 int native_overlay_try_from_interpreter(CpuContext* ctx, u32 target, u32 zero);
 void native_overlay_escape(void);
 void native_overlay_unwind_check(u64 stack_mark);
-void native_overlay_note(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void native_overlay_record_snapshot(u32 entry, const u32* registers_before, CpuContext* ctx, u32 native);
+void overlay_cache_clear(void);
 void overlay_cache_rescan(void);
 void overlay_cache_preload_resident(void);
 
@@ -126,6 +126,7 @@ typedef struct NativeOverlayCandidate {
     u8 validation;
 } NativeOverlayCandidate;
 extern NativeOverlayCandidate* native_overlay_candidates;
+extern u32 native_overlay_candidate_count; // loaded ones
 extern const u32* native_overlay_active; // indices of the candidates in use
 extern u32 native_overlay_active_count;
 extern u32 native_overlay_usable_count;
@@ -136,12 +137,7 @@ extern const u32* native_entry_bitmap; // one bit per word of RAM; null = none
 extern u32 overlay_crc;
 void overlay_validation_cache_clear(void);
 
-// Compiled code calls these through the runtime table.
-void psx_native_call(CpuContext* ctx, u32 target, u32 return_address);
-void psx_native_irq_poll(CpuContext* ctx);
-void psx_native_irq_poll_at(CpuContext* ctx, u32 pc);
-void psx_native_add_cycles(u32 cycles);
-extern u32 native_irq_poll_nesting;
+extern u32 native_irq_poll_nesting; // above 0 the idle skip does nothing
 
 extern struct OverlayLoaderStats {
     u32 in_progress;

@@ -14,6 +14,19 @@ extern i32 precise_slice_active; // interpreted calls are plain jumps while it i
 // 0 = run the compiled block; 1 = it has been run here, resume_pc holds where to go on.
 int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force);
 
+enum SliceExit { SLICE_DISPATCHABLE = 1, SLICE_FAULT, SLICE_RESUME_LATCH, SLICE_LIMIT };
+
+typedef struct PreciseSliceStats {
+    u64 slices, interrupts;
+    u32 entry_pc;
+    struct {
+        u32 pc, i_stat, i_mask, sr;
+    } last_poll;
+    u32 exit_pc, exit_reason, iterations;
+    i32 exit_dispatchable;
+} PreciseSliceStats;
+extern PreciseSliceStats precise_slice_stats;
+
 enum ShadowState { SHADOW_OFF, SHADOW_RECORD, SHADOW_REPLAY };
 enum ShadowAccess { SHADOW_READ, SHADOW_WRITE };
 

@@ -12,6 +12,7 @@ void pgxp_cpu_store(CpuContext* ctx, u32 instruction, u32 address, u32 value);
 void pgxp_cpu_alu(CpuContext* ctx, u32 instruction, u32 result, u32 rs_value, u32 rt_value);
 void pgxp_cpu_hilo(CpuContext* ctx, u32 instruction, u32 hi, u32 lo);
 void pgxp_cop2_transfer(CpuContext* ctx, u32 instruction, u32 value, u32 address);
+void pgxp_store_gte_xy(u32 address, u32 reg); // SWC2 of a screen position by compiled code
 
 // What the geometry coprocessor computed for a guest word that holds a screen position.
 typedef struct PrecisionRecord {
