@@ -199,7 +199,8 @@ static void scan_file(DiscInspection* disc, const DiscImageSelection& selection,
                       const ExpectedDisc& expected) {
     std::error_code error;
     std::ifstream file(selection.data_path, std::ios::binary);
-    if (!file || fs::is_directory(selection.data_path, error)) {
+    const bool unusable_cue = path_has_extension(selection.data_path, ".cue");
+    if (!file || unusable_cue || fs::is_directory(selection.data_path, error)) {
         disc->error = selection.notice.empty()
                           ? "Could not open the disc image or its CUE-referenced BIN file."
                           : selection.notice;

@@ -30,7 +30,8 @@ TEST(Checksums, Crc32EqualsZlibForAnyLengthAndSplit) {
     for (size_t length = 0; length <= 40; length++) {
         EXPECT_EQ(crc32(bytes.data(), (u64)length), crc32(0L, bytes.data(), (uInt)length));
         const u32 first = crc32_update(0xFFFFFFFF, bytes.data(), length);
-        EXPECT_EQ(~crc32_update(first, bytes.data() + length, 300 - length), crc32(0L, bytes.data(), (uInt)300));
+        EXPECT_EQ(~crc32_update(first, bytes.data() + length, 300 - length),
+                  crc32(0L, bytes.data(), (uInt)300));
     }
 }
 
