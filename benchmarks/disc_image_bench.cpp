@@ -17,7 +17,7 @@ static const u32 SECTORS = 20000;
 static void write_disc(const std::filesystem::path& folder) {
     std::mt19937 random(1);
     std::ofstream bin(folder / "disc.bin", std::ios::binary);
-    for (int i = 0; i < SECTORS; i++) {
+    for (u32 i = 0; i < SECTORS; i++) {
         u32 sector[SECTOR_BYTES / 4] = {};
         for (int word = 6; word < 300; word++) sector[word] = random();
         bin.write((char*)sector, sizeof sector);

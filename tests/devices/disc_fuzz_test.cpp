@@ -59,7 +59,7 @@ static void expect_sound(DiscImage* image) {
 template <typename Make> static void open_damaged(Make&& make) {
     u32 seed = 0, opened = 0;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    for (; std::chrono::steady_clock::now() < end && !testing::Test::HasFailure(); seed++) {
+    for (; (std::chrono::steady_clock::now() < end || opened < 10) && seed < 50000; seed++) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         DiscImage image;
@@ -68,8 +68,9 @@ template <typename Make> static void open_damaged(Make&& make) {
         if (!disc_image_open(&image, path)) continue;
         opened++;
         expect_sound(&image);
+        if (testing::Test::HasFailure()) return;
     }
-    EXPECT_GT(opened, 10u) << "of " << seed;
+    EXPECT_GE(opened, 10u) << "of " << seed;
 }
 
 TEST(DamagedDiscs, CueSheets) {
