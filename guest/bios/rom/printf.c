@@ -34,12 +34,20 @@ static int put_number(struct conversion* format, u32 value, int base, const char
     int wanted = format->digits >= 0 ? format->digits : 1;
     if (format->digits < 0 && format->zeros && !format->left) wanted = format->width - strlen(prefix);
     if (wanted < 1 && format->digits < 0) wanted = 1;
+    if (format->alternate && base == 8 && wanted <= length)
+        wanted = length + 1; /* octal numbers start with 0 */
     return put_field(format, prefix, start, length, wanted > length ? wanted - length : 0);
 }
 
 static int put_signed(struct conversion* format, int value) {
     const char sign[2] = {value < 0 ? '-' : format->sign, 0};
     return put_number(format, value < 0 ? -(u32)value : (u32)value, 10, "0123456789", sign);
+}
+
+static int put_unsigned(struct conversion* format, u32 value, int base, int capitals) {
+    const char* prefix = !format->alternate || !value || base != 16 ? "" : capitals ? "0X" : "0x";
+    if (format->half) value &= 0xFFFF;
+    return put_number(format, value, base, capitals ? "0123456789ABCDEF" : "0123456789abcdef", prefix);
 }
 
 static const char* read_flags(const char* at, struct conversion* format) {
@@ -90,7 +98,6 @@ int printf(const char* at, ...) {
         }
         if (*at == '.') at = read_size(at + 1, &arguments, &format.digits);
         for (; *at == 'h' || *at == 'l'; at++) format.half = *at == 'h';
-        const char* digits = *at == 'X' ? "0123456789ABCDEF" : "0123456789abcdef";
         switch (*at) {
         case 0: at--; break;
         case 'd':
@@ -101,23 +108,12 @@ int printf(const char* at, ...) {
             break;
         }
         case 'u':
-        case 'U':
+        case 'U': count += put_unsigned(&format, va_arg(arguments, u32), 10, 0); break;
         case 'o':
-        case 'O':
+        case 'O': count += put_unsigned(&format, va_arg(arguments, u32), 8, 0); break;
         case 'x':
-        case 'X':
-        case 'p': {
-            u32 value = va_arg(arguments, u32);
-            if (format.half) value &= 0xFFFF;
-            char kind = *at | 0x20;
-            int base = kind == 'u' ? 10 : kind == 'o' ? 8 : 16;
-            const char* prefix = !format.alternate || !value ? ""
-                                 : base == 8                 ? "0"
-                                 : *at == 'X'                ? "0X"
-                                                             : "0x";
-            count += put_number(&format, value, base, digits, base == 10 ? "" : prefix);
-            break;
-        }
+        case 'p':
+        case 'X': count += put_unsigned(&format, va_arg(arguments, u32), 16, *at == 'X'); break;
         case 'c': {
             char character = va_arg(arguments, int);
             count += put_field(&format, "", &character, 1, 0);
