@@ -452,10 +452,12 @@ int irq_deliverable(CpuContext* ctx) {
 }
 
 u32 cycles_to_next_irq_event() {
-    return std::min({i_mask & 1u << IRQ_VBLANK ? frame_cycles_remaining() : ~0u,
-                     root_counters_cycles_to_event(i_mask), cdrom_cycles_to_next_event(i_mask),
-                     dma_cycles_to_next_event(i_mask),
-                     i_mask & 1u << IRQ_SIO0 ? sio_cycles_to_next_event(i_mask) : ~0u});
+    const u64 behind = psx_current_cycle() - events_done_cycle; // the devices' own counts stand that far back
+    const u32 next = std::min({i_mask & 1u << IRQ_VBLANK ? frame_cycles_remaining() : ~0u,
+                               root_counters_cycles_to_event(i_mask), cdrom_cycles_to_next_event(i_mask),
+                               dma_cycles_to_next_event(i_mask),
+                               i_mask & 1u << IRQ_SIO0 ? sio_cycles_to_next_event(i_mask) : ~0u});
+    return next == ~0u ? next : next > behind ? next - behind : 0;
 }
 
 void psx_note_rfe() {

@@ -31,7 +31,7 @@ static bool dispatchable(u32 pc) {
     return !game_code_range_contains(pc) || psx_ram_code_dirty(pc) || game_entry_exact(pc);
 }
 
-// The poll before the instruction at `pc`; the handler runs in it as outside a slice.
+// The poll before the instruction at `pc`.
 static u32 take_interrupt(CpuContext* ctx, u32 pc) {
     precise_slice_stats.interrupts++;
     precise_slice_stats.last_poll = {pc, i_stat, i_mask, ctx->cop0[COP0_SR]};
@@ -39,9 +39,7 @@ static u32 take_interrupt(CpuContext* ctx, u32 pc) {
     ctx->resume_pc = pc;
     dirty_resume = pc;
     dirty_resume_site = RESUME_PRECISE_SLICE;
-    precise_slice_active = 0;
     psx_checkpoint(ctx);
-    precise_slice_active = 1;
     dirty_resume = resume;
     dirty_resume_site = site;
     return ctx->resume_pc ? ctx->resume_pc : pc;

@@ -12,6 +12,7 @@
 #include "core/interrupt_poll.h"
 #include "core/interrupts.h"
 #include "core/later_services.h"
+#include "core/precise_slices.h"
 #include "core/trace_rings.h"
 #include "recompiled/generated_module.h"
 
@@ -167,8 +168,9 @@ u8 restored_this_frame_get() { return restored_flag; }
 void restored_this_frame_clear() { restored_flag = 0; }
 
 HostNesting host_nesting_leave() {
-    const HostNesting nesting = {dispatch_depth, gen_call_depth,   mixed_depth,
-                                 poll_depth,     exec_context_tag, interp_active};
+    const HostNesting nesting = {dispatch_depth,   gen_call_depth,       mixed_depth,
+                                 poll_depth,       precise_slice_active, native_irq_poll_nesting,
+                                 exec_context_tag, interp_active};
     constexpr HostNesting none = {};
     host_nesting_enter(&none);
     return nesting;
@@ -179,6 +181,8 @@ void host_nesting_enter(const HostNesting* nesting) {
     gen_call_depth = nesting->gen_call_depth;
     mixed_depth = nesting->mixed_depth;
     poll_depth = nesting->poll_depth;
+    precise_slice_active = nesting->precise_slice_active;
+    native_irq_poll_nesting = nesting->native_irq_poll_nesting;
     exec_context_tag = nesting->exec_context_tag;
     interp_active = nesting->interp_active;
 }

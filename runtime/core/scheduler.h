@@ -81,6 +81,8 @@ u32 thread_fiber_change(CpuContext* ctx, u32 from, u32 to);
 // a thread's fiber) begins with none.
 typedef struct HostNesting {
     i32 dispatch_depth, gen_call_depth, mixed_depth, poll_depth;
+    i32 precise_slice_active;
+    u32 native_irq_poll_nesting;
     u32 exec_context_tag;
     u8 interp_active;
 } HostNesting;
