@@ -99,11 +99,13 @@ void gpu_save_state(void* buffer) {
 
 // Can the packet and the transfers go on from here without leaving their buffers?
 static bool can_continue(const GpuState& s) {
-    const bool upload_inside =
+    const bool packet_open = s.gp0_count >= 1 && s.gp0_count < s.gp0_capacity &&
+                             s.gp0_capacity == gp0_command_length(s.gp0_fifo[0] >> 24);
+    const bool upload_open =
         s.upload_cur_x < s.upload_w && s.upload_cur_y < s.upload_h && s.upload_words_left;
-    const bool download_inside = s.download_cur_x < s.download_w && s.download_cur_y < s.download_h;
-    if (s.gp0_state == GP0_PARAMETERS && (s.gp0_count < 1 || s.gp0_count >= s.gp0_capacity)) return false;
-    return (s.gp0_state != GP0_UPLOAD || upload_inside) && (!s.vram_to_cpu_active || download_inside);
+    const bool download_open = s.download_cur_x < s.download_w && s.download_cur_y < s.download_h;
+    return (s.gp0_state != GP0_PARAMETERS || packet_open) && (s.gp0_state != GP0_UPLOAD || upload_open) &&
+           (!s.vram_to_cpu_active || download_open);
 }
 
 // The back-end keeps a copy of the drawing environment.

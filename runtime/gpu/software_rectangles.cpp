@@ -31,8 +31,8 @@ struct TexelAxis {
 
 static bool draws_over_texture(const TextureSource& texture, const TexelAxis& u, const TexelAxis& v, int x,
                                int y, int w, int h) {
-    const auto [u0, u1] = std::minmax(u.at(0), u.at(w - 1));
-    const auto [v0, v1] = std::minmax(v.at(0), v.at(h - 1));
+    const auto [u0, u1] = std::minmax({u.at(0), u.at(w - 1)});
+    const auto [v0, v1] = std::minmax({v.at(0), v.at(h - 1)});
     return sw_texture_meets(texture, u0, u1, v0, v1, x, y, x + w - 1, y + h - 1);
 }
 
