@@ -65,13 +65,18 @@ static void raster_sprite(const SwSurface& surface, int x, int y, int w, int h, 
     for (int from = left; from < right; from += ROW_CHUNK) {
         const int count = std::min<int>(right - from, ROW_CHUNK);
         u8 columns[ROW_CHUNK];
+        float filter_u[ROW_CHUNK], filter_v[ROW_CHUNK];
         u16 texels[ROW_CHUNK];
-        for (int i = 0; i < count; i++) columns[i] = texture.column((u8)u.at(from + i - x));
+        for (int i = 0; i < count; i++) {
+            columns[i] = texture.column((u8)u.at(from + i - x));
+            filter_u[i] = u.between(from + i - x) + offset;
+        }
         int fetched = -1; // texture row in `texels`: at high resolution it serves several rows
         for (int row = top; row < bottom; row++) {
-            if (sw_texture_filter)
-                for (int i = 0; i < count; i++) texels[i] = filtered(from + i - x, row - y);
-            else if (const int texture_row = texture.row((u8)v.at(row - y)); texture_row != fetched) {
+            if (sw_texture_filter) {
+                std::fill_n(filter_v, count, v.between(row - y) + offset);
+                texture.fetch_filtered(filter_u, filter_v, texels, count);
+            } else if (const int texture_row = texture.row((u8)v.at(row - y)); texture_row != fetched) {
                 texture.fetch_row(columns, (u8)texture_row, texels, count);
                 fetched = texture_row;
             }

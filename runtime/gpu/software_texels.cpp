@@ -78,7 +78,8 @@ void sw_rectangle_uv_limits(int u0, int u1, int v0, int v1) {
     rectangle_limits(v0, v1, &sw_uv_min_v, &sw_uv_max_v);
 }
 
-u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float v) {
+// Bilinear: nearest(u, v) gives the texel at a place inside the limits.
+template <typename Nearest> static u16 filtered_texel(float u, float v, Nearest nearest) {
     const float floor_u = std::floor(u), floor_v = std::floor(v);
     const int iu = (int)floor_u, iv = (int)floor_v;
     const int weight_u = (int)((u - floor_u) * 256), weight_v = (int)((v - floor_v) * 256);
@@ -89,7 +90,7 @@ u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float 
             at_u = at_u < sw_uv_min_u ? sw_uv_min_u : std::min(at_u, sw_uv_max_u);
             at_v = at_v < sw_uv_min_v ? sw_uv_min_v : std::min(at_v, sw_uv_max_v);
         }
-        return sw_fetch_texel(at_u, at_v, texpage, clut_x, clut_y);
+        return nearest((u8)at_u, (u8)at_v);
     };
 
     const u16 base = fetch(iu, iv);
@@ -100,16 +101,23 @@ u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float 
     const u16 texels[4] = {base, fetch(near_u, iv), fetch(iu, near_v), fetch(near_u, near_v)};
     const int shares[4] = {(256 - du) * (256 - dv), du * (256 - dv), (256 - du) * dv, du * dv};
 
-    int total = 0, masked = 0, r = 0, g = 0, b = 0;
+    u32 total = 0, masked = 0, r = 0, g = 0, b = 0;
     for (int i = 0; i < 4; i++) {
-        const int share = texels[i] ? shares[i] : 0;
+        const u32 share = texels[i] ? shares[i] : 0;
         total += share;
-        if (texels[i] & 0x8000) masked += share;
+        masked += texels[i] & 0x8000 ? share : 0;
         r += (texels[i] & 31) * share;
         g += (texels[i] >> 5 & 31) * share;
         b += (texels[i] >> 10 & 31) * share;
     }
-    return (u16)(r / total | g / total << 5 | b / total << 10 | (2 * masked >= total ? 0x8000 : 0));
+    const u16 mask = 2 * masked >= total ? 0x8000 : 0;
+    if (total == 0x10000) return (u16)(r >> 16 | g >> 16 << 5 | b >> 16 << 10 | mask); // none is transparent
+    return (u16)(r / total | g / total << 5 | b / total << 10 | mask);
+}
+
+u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float v) {
+    return filtered_texel(
+        u, v, [&](u8 at_u, u8 at_v) { return sw_fetch_texel(at_u, at_v, texpage, clut_x, clut_y); });
 }
 
 PreparedTexture::PreparedTexture(const TextureSource& source)
@@ -133,30 +141,38 @@ template <u32 Depth> static u16 texel(const PreparedTexture& texture, const u16*
     return pixel;
 }
 
-template <u32 Depth, typename RowOf>
-static void fetch_texels(const PreparedTexture& texture, const u8* u, u16* texels, u32 count, RowOf row_of) {
-    for (u32 i = 0; i < count; i++) texels[i] = texel<Depth>(texture, row_of(i), u[i]);
-}
-
-template <typename RowOf>
-static void fetch_by_depth(const PreparedTexture& texture, const u8* u, u16* texels, u32 count,
-                           RowOf row_of) {
+// Calls work with a function (row, u) -> texel that is compiled for the texture's depth.
+template <typename Work> static void with_depth(const PreparedTexture& texture, Work work) {
     if (texture.depth == DEPTH_4)
-        fetch_texels<DEPTH_4>(texture, u, texels, count, row_of);
+        work([&](const u16* row, u8 u) { return texel<DEPTH_4>(texture, row, u); });
     else if (texture.depth == DEPTH_8)
-        fetch_texels<DEPTH_8>(texture, u, texels, count, row_of);
+        work([&](const u16* row, u8 u) { return texel<DEPTH_8>(texture, row, u); });
     else
-        fetch_texels<DEPTH_15>(texture, u, texels, count, row_of);
+        work([&](const u16* row, u8 u) { return texel<DEPTH_15>(texture, row, u); });
 }
 
 void PreparedTexture::fetch(const u8* u, const u8* v, u16* texels, u32 count) const {
     const u16* page = sw_vram + page_y * VRAM_WIDTH;
-    fetch_by_depth(*this, u, texels, count, [=](u32 i) { return page + v[i] * VRAM_WIDTH; });
+    with_depth(*this, [=](auto texel_at) {
+        for (u32 i = 0; i < count; i++) texels[i] = texel_at(page + v[i] * VRAM_WIDTH, u[i]);
+    });
 }
 
 void PreparedTexture::fetch_row(const u8* u, u8 v, u16* texels, u32 count) const {
     const u16* row = sw_vram + (page_y + v) * VRAM_WIDTH;
-    fetch_by_depth(*this, u, texels, count, [=](u32) { return row; });
+    with_depth(*this, [=](auto texel_at) {
+        for (u32 i = 0; i < count; i++) texels[i] = texel_at(row, u[i]);
+    });
+}
+
+void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
+    const u16* page = sw_vram + page_y * VRAM_WIDTH;
+    with_depth(*this, [=, this](auto texel_at) {
+        for (u32 i = 0; i < count; i++)
+            texels[i] = filtered_texel(u[i], v[i], [&](u8 at_u, u8 at_v) {
+                return texel_at(page + row(at_v) * VRAM_WIDTH, column(at_u));
+            });
+    });
 }
 
 // Do two column ranges meet? The first may wrap at the right edge.

@@ -23,6 +23,7 @@ struct PreparedTexture {
     // Texels at columns u[i] and rows v[i], or all of row v; both inside the texture window already.
     void fetch(const u8* u, const u8* v, u16* texels, u32 count) const;
     void fetch_row(const u8* u, u8 v, u16* texels, u32 count) const;
+    void fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const; // before the window
 
     u32 page_x, page_y, depth;
     u8 keep_u, set_u, keep_v, set_v;

@@ -256,13 +256,15 @@ void raster_textured(const SwSurface& surface, const int (&x)[3], const int (&y)
             const i32 count = std::min<i32>(span.to - from, ROW_CHUNK);
             u8 columns[ROW_CHUNK], rows[ROW_CHUNK];
             u16 texels[ROW_CHUNK], colours[ROW_CHUNK];
-            if (sw_texture_filter)
+            if (sw_texture_filter) {
+                float u[ROW_CHUNK], v[ROW_CHUNK];
                 for (i32 i = 0; i < count; i++) {
-                    float u, v;
-                    Kind::position(row, span.fraction(from + i), &u, &v);
-                    texels[i] = sw_fetch_texel_filtered(texpage, clut_x, clut_y, u + offset, v + offset);
+                    Kind::position(row, span.fraction(from + i), &u[i], &v[i]);
+                    u[i] += offset;
+                    v[i] += offset;
                 }
-            else {
+                texture.fetch_filtered(u, v, texels, count);
+            } else {
                 for (i32 i = 0; i < count; i++) {
                     float u, v;
                     Kind::position(row, span.fraction(from + i), &u, &v);
