@@ -93,8 +93,8 @@ int check_text() {
     ended = true;
     copy_text();
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
-    fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s\n", reason, (unsigned long long)frame_number,
-            seconds.count());
+    fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s, guest at 0x%08X\n", reason,
+            (unsigned long long)frame_number, seconds.count(), dirty_resume ? dirty_resume : checkpoint_target_pc);
     write_pictures(".");
     exit(status ? status : check_text());
 }
