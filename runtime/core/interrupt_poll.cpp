@@ -461,7 +461,13 @@ u32 cycles_to_next_irq_event() {
 }
 
 void psx_note_rfe() {
-    if (!exception_state) return;
+    if (!exception_state) {
+        // The end of a system call's exception. Loops that nested inside the kernel would never be returned to.
+        if (dispatch_depth <= 1) return;
+        resume_latch = 1;
+        resume_latch_sets++;
+        return;
+    }
     rfe_seen = 1;
     if (exception_result != EXCEPTION_SENTINEL) exception_result = EXCEPTION_RFE;
 }
