@@ -478,6 +478,7 @@ void psx_rfe_unwind(CpuContext* ctx) {
         return;
     rfe_seen = 0;
     if (exception_result == EXCEPTION_SENTINEL) exception_result = EXCEPTION_RFE;
+    interp_commit_load(ctx);
     native_overlay_unwind_check(exception_epoch);
     longjmp(checkpoint_jmp, 1);
 }

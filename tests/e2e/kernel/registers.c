@@ -6,7 +6,7 @@
 #define AT_TARGET 0x1000
 
 void spin_with_pattern(u32 rounds);
-static volatile u32* const dump = (u32*)0x180;
+static volatile u32* const dump = (u32*)0x80000180;
 static volatile int interrupts;
 
 static void count_interrupt(void) { interrupts++; }

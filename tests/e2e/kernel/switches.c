@@ -12,8 +12,8 @@
 struct thread { /* the kernel's record */
     u32 registers[48];
 };
-#define THREAD_TABLE (*(struct thread* volatile*)0x110)
-#define CURRENT_THREAD (**(struct thread* volatile**)0x108)
+#define THREAD_TABLE (*(struct thread* volatile*)0x80000110)
+#define CURRENT_THREAD (**(struct thread* volatile**)0x80000108)
 
 static u32 stacks[THREADS][STACK_WORDS];
 static u32 sums[THREADS];
