@@ -2,6 +2,7 @@
 // guest prints goes to standard output; pictures and reports to the output folder; why the run ended to
 // standard error.
 #include "exe_start.h"
+#include "pad_script.h"
 #include "pictures.h"
 #include "text_ring.h"
 
@@ -13,6 +14,10 @@
 #include "core/interrupt_poll.h"
 #include "core/scheduler.h"
 #include "core/trace_rings.h"
+#include "devices/cdrom.h"
+#include "devices/controller_port.h"
+#include "devices/memory_cards.h"
+#include "devices/pads.h"
 #include "frontend/host_services.h"
 #include "gpu/gpu.h"
 
@@ -37,13 +42,17 @@ const char* const USAGE =
     "  PROGRAM          disc image (.cue, .iso, .chd), PS-X EXE (.exe), or a ROM image (.rom) to start from "
     "reset\n"
     "  --bios FILE      BIOS image in place of our own\n"
+    "  --interpret      don't use the BIOS's compiled code\n"
+    "  --pads FILE      scripted input (pad_script.h)\n"
+    "  --cards FOLDER   memory cards, card1.mcd and card2.mcd\n"
     "  --frames N       end after N frames (600)\n"
     "  --until TEXT     end well when the guest has printed TEXT, badly when the frames run out before\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
     "  --out FOLDER     where pictures and reports go (.)\n";
 
 struct {
-    std::string program, bios = DEFAULT_BIOS, until, expect, out = ".";
+    std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".";
+    bool interpret = false;
     u64 frames = 600;
 } options;
 
@@ -94,7 +103,8 @@ int check_text() {
     copy_text();
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
     fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s, guest at 0x%08X\n", reason,
-            (unsigned long long)frame_number, seconds.count(), dirty_resume ? dirty_resume : checkpoint_target_pc);
+            (unsigned long long)frame_number, seconds.count(),
+            dirty_resume ? dirty_resume : checkpoint_target_pc);
     write_pictures(".");
     exit(status ? status : check_text());
 }
@@ -111,6 +121,7 @@ void explain_exit() {
 void on_frame() {
     frame_number++;
     restored_this_frame_clear();
+    pad_script_frame(frame_number);
     copy_text();
     if (!options.until.empty() && printed.find(options.until) != std::string::npos)
         end_run("text printed", 0);
@@ -121,9 +132,11 @@ void on_frame() {
 
 bool is_a(const char* extension) { return fs::path(options.program).extension() == extension; }
 
-void power_on() {
-    executable_folder = BUILT_GAME_FOLDER;
-    headless_mode = 1;
+const GeneratedBiosModule* choose_backend(const std::string& bios) {
+    u32 crc;
+    u64 size;
+    const GeneratedBiosModule* compiled = options.interpret ? nullptr : identify_bios(bios, &crc, &size);
+    if (compiled) return compiled;
     static const BiosImageInfo image = {.kernel_start = 0,
                                         .kernel_end = 0,
                                         .kernel_rom_offset = 0,
@@ -135,26 +148,48 @@ void power_on() {
                                         .sha256 = "",
                                         .name = "guest_run",
                                         .shipped = 0};
-    psx_bios_backend_activate(interpreted_bios_backend(&image));
-    load_bios_file((is_a(".rom") ? options.program : options.bios).c_str());
+    return interpreted_bios_backend(&image);
+}
+
+void power_on() {
+    executable_folder = BUILT_GAME_FOLDER;
+    headless_mode = 1;
+    const std::string bios = is_a(".rom") ? options.program : options.bios;
+    psx_bios_backend_activate(choose_backend(bios));
+    load_bios_file(bios.c_str());
     psx_clock_reset();
     irq_state_reset();
+    sio_reset();
+    pad_reset_ports();
+    if (!options.cards.empty()) {
+        const MemcardPaths standard = {nullptr, 1, nullptr, 1};
+        memcard_open_files(options.cards.c_str(), &standard);
+    }
+    cdrom_init(is_a(".rom") || is_a(".exe") ? nullptr : options.program.c_str());
     gpu_init();
     gpu_set_frame_callback(on_frame);
     cpu_context_init(&machine);
 }
 
 void read_options(int count, char** values) {
-    static const option names[] = {
-        {"bios", required_argument, nullptr, 'b'},  {"frames", required_argument, nullptr, 'f'},
-        {"until", required_argument, nullptr, 'u'}, {"expect", required_argument, nullptr, 'e'},
-        {"out", required_argument, nullptr, 'o'},   {}};
+    static const option names[] = {{"interpret", no_argument, nullptr, 'i'},
+                                   {"pads", required_argument, nullptr, 'p'},
+                                   {"cards", required_argument, nullptr, 'c'},
+                                   {"bios", required_argument, nullptr, 'b'},
+                                   {"frames", required_argument, nullptr, 'f'},
+                                   {"until", required_argument, nullptr, 'u'},
+                                   {"expect", required_argument, nullptr, 'e'},
+                                   {"out", required_argument, nullptr, 'o'},
+                                   {}};
     for (int name; (name = getopt_long(count, values, "", names, nullptr)) != -1;) {
         switch (name) {
         case 'b': options.bios = fs::absolute(optarg); break;
         case 'f': options.frames = strtoull(optarg, nullptr, 10); break;
         case 'u': options.until = optarg; break;
         case 'e': options.expect = fs::absolute(optarg); break;
+        case 'i': options.interpret = true; break;
+        case 'p': pad_script_load(optarg); break;
+        case 'c': options.cards = fs::absolute(optarg); break;
         case 'o': options.out = optarg; break;
         default: fputs(USAGE, stderr); exit(1);
         }

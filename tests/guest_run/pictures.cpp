@@ -1,5 +1,6 @@
 #include "pictures.h"
 
+#include "gpu/display.h"
 #include "gpu/gpu.h"
 
 #define STB_IMAGE_WRITE_IMPLEMENTATION
@@ -10,9 +11,26 @@
 
 #include <vector>
 
-void write_pictures(const std::string& folder) {
+namespace {
+
+template <typename PixelAt> void write_png(const std::string& path, int width, int height, PixelAt argb) {
     std::vector<u8> rgb;
-    for (u32 i = 0; i < VRAM_WIDTH * VRAM_HEIGHT; i++)
-        for (u32 shift : {0, 5, 10}) rgb.push_back((u8)((gpu_vram[i] >> shift & 31) * 255 / 31));
-    stbi_write_png((folder + "/vram.png").c_str(), VRAM_WIDTH, VRAM_HEIGHT, 3, rgb.data(), VRAM_WIDTH * 3);
+    for (int y = 0; y < height; y++)
+        for (int x = 0; x < width; x++)
+            for (u32 shift : {16, 8, 0}) rgb.push_back((u8)(argb(x, y) >> shift));
+    stbi_write_png(path.c_str(), width, height, 3, rgb.data(), width * 3);
+}
+
+} // namespace
+
+void write_pictures(const std::string& folder) {
+    write_png(folder + "/vram.png", VRAM_WIDTH, VRAM_HEIGHT, [](int x, int y) {
+        const u32 pixel = gpu_vram[y * VRAM_WIDTH + x];
+        return (pixel & 31) << 19 | (pixel >> 5 & 31) << 11 | (pixel >> 10 & 31) << 3;
+    });
+    DisplayGeometry display;
+    get_display_geometry(&display);
+    if (display.width <= 0 || display.height <= 0) return;
+    write_png(folder + "/display.png", display.width, display.height,
+              [&](int x, int y) { return display.display_off ? 0 : display.read_argb(x, y); });
 }

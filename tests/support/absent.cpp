@@ -29,6 +29,7 @@ WEAK u32 dma_cycles_to_next_event(u32) { return ~0u; }
 WEAK u32 dma_cycles_to_next_irq(u32) { return ~0u; }
 
 // Drive, sound, movies, controller port.
+WEAK void cdrom_init(const char*) {}
 WEAK u8 cdrom_read(u32) { return 0; }
 WEAK void cdrom_write(u32, u32) {}
 WEAK void cdrom_tick(u32) {}
@@ -65,7 +66,3 @@ WEAK int pgxp_vertex_lookup(u32, u32, int, int, i32*, i32*, u16*) { return 0; }
 WEAK int pgxp_vertex_lookup_keep_stats(u32, u32, int, int, i32*, i32*, u16*) { return 0; }
 WEAK int pgxp_word_lookup(u32, u32, i32*, i32*, u16*) { return 0; }
 WEAK void pgxp_store_gte_xy(u32, u32) {}
-
-// What dispatch and interrupt poll use of tracks still at work.
-WEAK void gpu_clear_present_request() {}
-WEAK void gpu_clear_present_guard() {}

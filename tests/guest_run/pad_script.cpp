@@ -1,0 +1,56 @@
+#include "pad_script.h"
+
+#include "devices/pads.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+const char* const buttons[] = {"select", "l3", "r3", "start", "up",       "right",  "down",  "left",
+                               "l2",     "r2", "l1", "r1",    "triangle", "circle", "cross", "square"};
+
+struct Step {
+    u64 frame;
+    u32 port;
+    u16 held;
+};
+std::vector<Step> steps;
+
+bool parse(const std::string& line, Step* step) {
+    std::istringstream words(line);
+    if (!(words >> step->frame >> step->port) || step->port - 1 > 1) return false;
+    step->held = 0;
+    for (std::string word; words >> word;) {
+        const auto* button = std::find(std::begin(buttons), std::end(buttons), word);
+        if (button == std::end(buttons)) return false;
+        step->held |= (u16)(1 << (button - buttons));
+    }
+    return true;
+}
+
+} // namespace
+
+void pad_script_load(const char* path) {
+    std::ifstream file(path);
+    Step step;
+    for (std::string line; std::getline(file, line);) {
+        if (line.empty()) continue;
+        if (!parse(line, &step)) {
+            fprintf(stderr, "guest_run: %s: not understood: %s\n", path, line.c_str());
+            exit(1);
+        }
+        steps.push_back(step);
+    }
+}
+
+void pad_script_frame(u64 frame) {
+    for (const Step& step : steps)
+        if (step.frame == frame) pad_set_buttons(step.port - 1, (u16)~step.held);
+}
