@@ -147,6 +147,7 @@ enum {
 void install_exception_handler(void); /* the code that games patch; once, before the first exception */
 void install_interrupt_handlers(void);
 void install_element(int priority, struct chain_element* element, int (*check)(void), void (*serve)(int));
+void interrupt_taken(int irq); /* an event has it; acknowledge it unless a program's hook does */
 void return_from_exception(void) __attribute__((noreturn));
 void enqueue_syscall_handler(int priority);
 void enqueue_default_handler(int priority);
@@ -171,8 +172,10 @@ int deliver_event(u32 event_class, u32 spec); /* how many events it reached */
 void enqueue_timer_handler(int priority);
 void enqueue_card_handler(int priority);
 
-/* One sector moves per frame. `done` runs in the interrupt that ends the transfer. All return 0 when the slot
-   is busy or the sector doesn't exist. */
+extern u8 cards_started; /* by StartCARD2 */
+
+/* One sector moves per frame. `done` runs in the interrupt that ends the transfer. All return 0 when the slot is
+   busy, the sector doesn't exist, or nothing moves sectors yet. */
 enum card_result { CARD_DONE, CARD_ABSENT, CARD_CHANGED, CARD_WRITE_FAILED, CARD_ERROR };
 typedef void (*card_callback)(int slot, enum card_result result);
 int start_card_read(int port, int sector, void* target, card_callback done);

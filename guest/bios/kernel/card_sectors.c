@@ -132,7 +132,7 @@ void serve_card_frame(void) {
 
 static int start(int state, int port, int sector, void* data, card_callback done) {
     struct card* card = &cards[port >> 4 & 1];
-    if (card->state & BUSY || (u32)sector > LAST_SECTOR) return 0;
+    if (!cards_started || card->state & BUSY || (u32)sector > LAST_SECTOR) return 0;
     u32 status = disable_interrupts();
     *card = (struct card){state, port, sector, data, done};
     restore_interrupts(status);

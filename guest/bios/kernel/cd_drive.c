@@ -27,7 +27,8 @@ static struct {
     struct command commands[4];
     u8 next, count; /* commands sent, commands in all */
     u8 busy, failed;
-    u8* target; /* of sectors, or of the first answer byte */
+    u8 waited_for; /* by the function that made it: no events */
+    u8* target;    /* of sectors, or of the first answer byte */
     int sectors, sector_words;
     u8 answer; /* first byte of the last one */
 } request;
@@ -78,15 +79,11 @@ static void finish(int failed) {
     request.busy = 0;
     request.failed = failed;
     I_MASK &= ~unmasked;
-    if (failed) {
-        deliver_event(CLASS_CD, SPEC_ERROR);
-        return;
-    }
-    if (request.sector_words)
+    if (!failed && request.target && !request.sector_words) *request.target = request.answer;
+    if (request.waited_for) return;
+    if (!failed && request.sector_words)
         deliver_event(CLASS_CD, SPEC_ACKNOWLEDGED); /* all sectors are there */
-    else if (request.target)
-        *request.target = request.answer;
-    deliver_event(CLASS_CD, SPEC_COMPLETED);
+    deliver_event(CLASS_CD, failed ? SPEC_ERROR : SPEC_COMPLETED);
 }
 
 static void send_next(void) {
@@ -114,7 +111,7 @@ static void serve_drive(void) {
         break;
     case COMPLETED: send_next(); break;
     case DATA_END:
-        deliver_event(CLASS_CD, SPEC_DATA_END);
+        if (!request.waited_for) deliver_event(CLASS_CD, SPEC_DATA_END);
         finish(1);
         break;
     default: finish(1);
@@ -137,6 +134,7 @@ static int start(int count, const struct command* commands, void* target, int se
     request.sectors = sectors;
     request.sector_words = sector_words;
     request.busy = 1;
+    request.waited_for = 0;
     acknowledge_answer(); /* left over by the program */
     CD_PARAMETER = 0x1F;  /* all of the drive's interrupts */
     unmasked = ~I_MASK & 1u << IRQ_CD;
@@ -155,6 +153,15 @@ static int wait_for_drive(void) {
     return !request.failed;
 }
 
+static int run(int count, const struct command* commands, void* target, int sectors) {
+    wait_for_drive(); /* for what the program started */
+    u32 status = disable_interrupts();
+    start(count, commands, target, sectors, sectors ? 0x800 / 4 : 0);
+    request.waited_for = 1;
+    restore_interrupts(status);
+    return wait_for_drive();
+}
+
 static int to_bcd(int value) { return value / 10 << 4 | value % 10; }
 
 static struct command set_location(int sector) {
@@ -165,7 +172,7 @@ static struct command set_location(int sector) {
 
 int cd_reset(void) {
     static const struct command commands[] = {{INIT, 0, {0}}, {GET_ID, 0, {0}}};
-    return start(2, commands, 0, 0, 0) && wait_for_drive();
+    return run(2, commands, 0, 0);
 }
 
 /* ---- What programs call ---- */
@@ -209,12 +216,11 @@ int CdReadSector(int count, int sector, void* target) {
     const struct command commands[] = {
         {SET_MODE, 1, {DOUBLE_SPEED}}, set_location(sector), {READ_N, 0, {0}}, {PAUSE, 0, {0}}};
     if (count <= 0) return 0;
-    wait_for_drive(); /* for what the program started */
-    return start(4, commands, target, count, 0x800 / 4) && wait_for_drive() ? count : -1;
+    return run(4, commands, target, count) ? count : -1;
 }
 
 int CdGetStatus(void) {
+    static const struct command command = {GET_STATUS, 0, {0}};
     u8 status;
-    wait_for_drive();
-    return CdAsyncGetStatus(&status) && wait_for_drive() ? status : -1;
+    return run(1, &command, &status, 0) ? status : -1;
 }

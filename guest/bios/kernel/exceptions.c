@@ -10,6 +10,8 @@ static struct exception_chain chains[4];
 static struct jump_buffer default_exit;
 static struct chain_element syscall_element, default_element;
 static u8 acknowledge_by_default[11]; /* set by SetIrqAutoAck */
+static u32 taken;                     /* interrupts that were delivered as events in this exception */
+static u32 unserved;                  /* those still pending at the end of the last one */
 
 extern u32 exception_entry[], exception_prologue[], exception_hooks[], exception_stack_top[];
 
@@ -19,6 +21,7 @@ void install_exception_handler(void) {
 }
 
 void serve_exception(void) {
+    taken = 0;
     for (int priority = 0; priority < 4; priority++) {
         struct chain_element* next;
         for (struct chain_element* element = chains[priority].first; element; element = next) {
@@ -27,9 +30,14 @@ void serve_exception(void) {
             if (result && element->serve) element->serve(result);
         }
     }
-    /* With nobody behind the hook, an interrupt still pending would come back for ever. */
-    if (exception_exit == &default_exit) I_STAT = ~I_MASK;
+    /* With nobody behind the hook, an interrupt that no handler served would come back for ever. It has had
+       its chance when an event took it, or when it was left pending twice. */
+    u32 pending = I_STAT & I_MASK;
+    if (exception_exit == &default_exit) I_STAT = ~(pending & (taken | unserved));
+    unserved = pending;
 }
+
+void interrupt_taken(int irq) { taken |= 1u << irq; }
 
 int SysEnqIntRP(int priority, struct chain_element* element) {
     element->next = chains[priority & 3].first;
@@ -103,11 +111,12 @@ static int check_unserved(void) {
         deliver_event(CLASS_EXCEPTION, SPEC_INTERRUPT);
         ((void (*)(void))a0_table[0x40])(); /* stops, unless a debugger has put itself there */
     }
-    for (int irq = 0; irq < 11; irq++)
-        if (interrupt_pending(irq)) {
-            deliver_event(interrupt_class[irq], SPEC_INTERRUPT);
-            if (acknowledge_by_default[irq]) acknowledge_interrupt(irq);
-        }
+    u32 pending = I_STAT & I_MASK;
+    for (int irq = 0; pending; irq++, pending >>= 1) {
+        if (!(pending & 1)) continue;
+        if (deliver_event(interrupt_class[irq], SPEC_INTERRUPT)) interrupt_taken(irq);
+        if (acknowledge_by_default[irq]) acknowledge_interrupt(irq);
+    }
     return 0;
 }
 

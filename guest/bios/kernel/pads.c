@@ -12,7 +12,7 @@ static struct pad {
 } pads[2];
 
 u32 pad_enable; /* pad_patches.S gives games functions that set and clear it */
-static u8 cards_started;
+u8 cards_started;
 static u8 leave_vblank; /* the program acknowledges it */
 static u32* button_target;
 static u8 hidden_buffers[2][PAD_BUFFER_BYTES];

@@ -2,7 +2,7 @@
 #include "hardware.h"
 #include "kernel.h"
 
-enum { VBLANK = 3, SOURCES = 4 };
+enum { VBLANK = 3, SOURCES = 4, LINES = 1 << IRQ_VBLANK | 7 << IRQ_TIMER0 };
 
 /* Whether the handler acknowledges an interrupt and ends the exception at once. Until the program says, a
    timer is acknowledged when an event took it, and VBlank is left to the pad handler. */
@@ -46,10 +46,12 @@ int ChangeClearRCnt(int timer, int flag) {
 }
 
 static int check_timers(void) {
-    for (int timer = VBLANK; timer >= 0; timer--) {
+    u32 pending = I_STAT & I_MASK & LINES;
+    for (int timer = VBLANK; pending && timer >= 0; timer--) {
         int line = interrupt_line(timer);
-        if (!interrupt_pending(line)) continue;
+        if (!(pending & 1u << line)) continue;
         int taken = deliver_event(CLASS_TIMER0 + timer, SPEC_INTERRUPTED);
+        if (taken) interrupt_taken(line);
         if (acknowledge[timer] == YES) {
             acknowledge_interrupt(line);
             return_from_exception();

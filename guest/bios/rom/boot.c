@@ -2,6 +2,7 @@
 #include "hardware.h"
 #include "rom.h"
 
+enum { STATUS = 0x40000401 }; /* interrupts and geometry on */
 enum { DEFAULT_THREADS = 4, DEFAULT_EVENTS = 16, DEFAULT_STACK = 0x801FFF00 };
 
 extern u8 shell_image[], shell_image_end[];
@@ -97,7 +98,7 @@ void start_program(void) {
     printf("Starting %s at 0x%08x\n", settings.program, program.pc);
     program.stack = settings.stack;
     program.stack_offset = 0;
-    write_status(0x401); /* interrupts on */
+    write_status(STATUS);
     Exec(&program, 1, 0);
     system_error('B', 0x38C);
 }
@@ -108,7 +109,7 @@ void boot(void) {
     settings.events = DEFAULT_EVENTS;
     settings.stack = DEFAULT_STACK;
     install_kernel();
-    write_status(0x401); /* interrupts on; exceptions go to RAM */
+    write_status(STATUS); /* from here on exceptions go to RAM */
     run_shell(0);
     for (;;) {
         if (cd_reset()) {

@@ -191,10 +191,7 @@ int _card_auto(int flag) {
 void set_card_find_mode(int mode) { find_deleted = mode == 1; }
 int get_card_find_mode(void) { return find_deleted; }
 
-void _bu_init(void) {
-    DelDrv(card_device.name);
-    AddDrv(&card_device);
-}
+void _bu_init(void) { AddDrv(&card_device); }
 
 /* ---- The device ---- */
 

@@ -19,24 +19,28 @@ int fail_call(struct file* file, int error) { return fail(file, error) + 1; }
 
 /* ---- Devices ---- */
 
-int AddDrv(const struct device* device) {
+static struct device* device_slot(const char* name) {
     for (struct device* slot = devices; slot < devices + DEVICE_COUNT; slot++)
-        if (!slot->name) {
-            *slot = *device;
-            if (slot->init) slot->init();
-            return 1;
-        }
+        if (name ? slot->name && !strcmp(slot->name, name) : !slot->name) return slot;
     return 0;
 }
 
+/* A device takes the place of an older one of its name. */
+int AddDrv(const struct device* device) {
+    struct device* slot = device_slot(device->name);
+    if (!slot) slot = device_slot(0);
+    if (!slot) return 0;
+    *slot = *device;
+    if (slot->init) slot->init();
+    return 1;
+}
+
 int DelDrv(const char* name) {
-    for (struct device* slot = devices; slot < devices + DEVICE_COUNT; slot++)
-        if (slot->name && !strcmp(slot->name, name)) {
-            if (slot->remove) slot->remove();
-            slot->name = 0;
-            return 1;
-        }
-    return 0;
+    struct device* slot = name ? device_slot(name) : 0;
+    if (!slot) return 0;
+    if (slot->remove) slot->remove();
+    slot->name = 0;
+    return 1;
 }
 
 void PrintInstalledDevices(void) {

@@ -47,7 +47,10 @@ static void serve_vblank(void) {
     EnableEvent(event);
     calls = 0;
     printf("vblank switched on: %d\n", enable_timer_irq(VBLANK_TIMER));
-    wait_for_calls(3);
+    wait_for_calls(1);
+    init_timer(1, 0xFFFF, 0); // counts lines
+    wait_for_calls(11);
+    printf("frames of 10 vblanks: %d\n", (get_timer(1) + 130) / 263);
     int old = ChangeClearRCnt(VBLANK_TIMER, 1);
     printf("old flag %d, now %d\n", old, ChangeClearRCnt(VBLANK_TIMER, 0));
     disable_timer_irq(VBLANK_TIMER);

@@ -100,7 +100,7 @@ static void read_numbers(void) {
     for (unsigned i = 0; i < sizeof texts / sizeof *texts; i++)
         for (int base = 8; base <= 36; base += base < 16 ? 2 : 20) {
             char* end;
-            if (texts[i][1] == 'x' && base != 16) continue; // the BIOS lets the prefix win
+            if (strstr(texts[i], "0x") && base != 16) continue; // the BIOS lets the prefix win
             long value = strtol(texts[i], &end, base);
             printf("%s %d: %d %d\n", texts[i], base, (int)value, place(end, texts[i]));
         }
