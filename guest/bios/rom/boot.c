@@ -22,8 +22,7 @@ static void run_expansion(u32 address) {
     if ((entry & 0x1F800000) == 0x1F000000 && letter >= 'A' && letter <= 'Z') ((void (*)(void))entry)();
 }
 
-/* The start-up picture; with a text, the screen that shows it until the program on the disc may be tried
- * again. */
+/* The start-up picture; with a text, that instead, for as long as it makes sense before another try. */
 static void run_shell(const char* text) {
     memcpy(SHELL, shell_image, shell_image_end - shell_image);
     FlushCache();
@@ -86,11 +85,12 @@ static void read_settings(void) {
     text[bytes > 0 ? bytes : 0] = 0;
     for (const char* line = text; *line; line += strcspn(line, "\r\n"), line += strspn(line, "\r\n"))
         take_line(line);
+    if (!settings.threads) settings.threads = 1; /* the program itself */
 }
 
 /* ---- Start ---- */
 
-void start_program(void) {
+static void start_program(void) {
     install_control_blocks(settings.events, settings.threads, settings.stack);
     install_interrupt_handlers();
     if (!Load(settings.program, &program)) return;
