@@ -28,7 +28,8 @@ static TraceRing<StackSwitchRecord, 512> stack_switches;
 static u32 last_sp;
 static u64 last_redispatch_count;
 
-static TraceRing<FunctionEntryTraceRecord, 1u << 22> function_trace;
+using FunctionTrace = TraceRing<FunctionEntryTraceRecord, 1u << 22>;
+static FunctionTrace* function_trace; // 150 MB, made with the first record
 static u32 fntrace_filter[32];
 static u32 fntrace_filter_size;
 static u8 fntrace_all;
@@ -102,8 +103,9 @@ static void trace_function(const CpuContext* ctx, u32 pc) {
     const bool frozen = fntrace_freeze;
     if ((pc & 0x1FFFFFC0) == 0) fntrace_freeze = 1; // a jump to address 0: keep what led to it
     if (frozen || !function_traced(pc)) return;
+    if (!function_trace) function_trace = new FunctionTrace{};
     const u32* r = ctx->gpr;
-    function_trace.next() = {(u32)frame_number, pc, r[RA], r[4], r[5], r[6], r[7], r[S3], r[SP]};
+    function_trace->next() = {(u32)frame_number, pc, r[RA], r[4], r[5], r[6], r[7], r[S3], r[SP]};
 }
 
 void psx_function_entry_hook(CpuContext* ctx, u32 pc) {
@@ -121,12 +123,12 @@ void psx_function_entry_hook(CpuContext* ctx, u32 pc) {
     trace_function(ctx, pc);
 }
 
-u64 fntrace_seq() { return function_trace.sequence; }
+u64 fntrace_seq() { return function_trace ? function_trace->sequence : 0; }
 
 const FunctionEntryTraceRecord* fntrace_record(u64 sequence) {
-    const u64 count = function_trace.sequence;
-    return sequence < count && count - sequence <= function_trace.held()
-               ? &function_trace.newest(count - 1 - sequence)
+    const u64 count = fntrace_seq();
+    return sequence < count && count - sequence <= function_trace->held()
+               ? &function_trace->newest(count - 1 - sequence)
                : nullptr;
 }
 
@@ -141,7 +143,9 @@ int fntrace_filter_set(i32 value) {
 void fntrace_filter_clear() { fntrace_filter_size = fntrace_all = 0; }
 u32 fntrace_filter_count() { return fntrace_filter_size; }
 u32 fntrace_filter_get(u32 index) { return index < fntrace_filter_size ? fntrace_filter[index] : 0; }
-void fntrace_reset() { function_trace.clear(); }
+void fntrace_reset() {
+    if (function_trace) function_trace->clear();
+}
 
 // Code reached through another segment (KUSEG, KSEG0, KSEG1) than it was compiled for.
 
