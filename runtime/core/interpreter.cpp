@@ -31,12 +31,10 @@ static i32 signed_immediate(u32 word) { return (i16)word; }
 static u32 opcode(u32 word) { return word >> 26; }
 static u32 function(u32 word) { return word & 63; }
 
-// The instruction reads its operands from here and leaves its result or its target here.
+// What an instruction works on; small enough to travel in registers.
 struct Step {
     CpuContext* ctx;
     u32 pc, word;
-    u32* next;
-    u32 cop0_value; // MFC0 sees the register as it was before the instruction's cycle
 
     u32& reg(u32 n) const { return ctx->gpr[n]; }
     u32 s() const { return ctx->gpr[rs(word)]; }
@@ -47,9 +45,9 @@ struct Step {
     }
 };
 
-using Instruction = int (*)(const Step&); // 0: on to *next, 1: control moved or a fault was raised
+using Instruction = int (*)(Step, u32* next); // 0: on to *next, 1: control moved or a fault was raised
 
-static int raise_fault(const Step& step, const char* message) {
+static int raise_fault(Step step, const char* message) {
     interp_fault.raised = 1;
     interp_fault.pc = step.pc;
     interp_fault.word = step.word;
@@ -58,7 +56,7 @@ static int raise_fault(const Step& step, const char* message) {
     return 1;
 }
 
-static int address_error(const Step& step, u32 address, u32 code) {
+static int address_error(Step step, u32 address, u32 code) {
     const u32 branch_delay = 1u << 31;
     u32* const cop0 = step.ctx->cop0;
     cop0[COP0_BADVADDR] = address;
@@ -69,35 +67,35 @@ static int address_error(const Step& step, u32 address, u32 code) {
     slot_branch_pc = 0; // the branch doesn't happen
     return 1;
 }
-static int load_error(const Step& step, u32 address) { return address_error(step, address, 4); }
-static int store_error(const Step& step, u32 address) { return address_error(step, address, 5); }
+static int load_error(Step step, u32 address) { return address_error(step, address, 4); }
+static int store_error(Step step, u32 address) { return address_error(step, address, 5); }
 
 // Arithmetic.
 
-static int finish_alu(const Step& step, u32 destination, u32 result, u32 a, u32 b) {
+static int finish_alu(Step step, u32 destination, u32 result, u32 a, u32 b) {
     if (UNLIKELY(interpreter_sites_on)) result = site_result(step.ctx, step.pc, step.word, result);
     step.write(destination, result);
     if (UNLIKELY(pgxp_active)) pgxp_cpu_alu(step.ctx, step.word, result, a, b);
     return 0;
 }
 
-template <auto operation> static int register_form(const Step& step) {
+template <auto operation> static int register_form(Step step, u32*) {
     const u32 a = step.s(), b = step.t();
     return finish_alu(step, rd(step.word), operation(a, b), a, b);
 }
-template <auto operation> static int shift_form(const Step& step) {
+template <auto operation> static int shift_form(Step step, u32*) {
     const u32 b = step.t();
     return finish_alu(step, rd(step.word), operation(b, shift_amount(step.word)), step.s(), b);
 }
-template <auto operation> static int shift_by_register(const Step& step) {
+template <auto operation> static int shift_by_register(Step step, u32*) {
     const u32 a = step.s(), b = step.t();
     return finish_alu(step, rd(step.word), operation(b, a & 31), a, b);
 }
-template <auto operation> static int signed_immediate_form(const Step& step) {
+template <auto operation> static int signed_immediate_form(Step step, u32*) {
     const u32 a = step.s();
     return finish_alu(step, rt(step.word), operation(a, (u32)signed_immediate(step.word)), a, step.t());
 }
-template <auto operation> static int immediate_form(const Step& step) {
+template <auto operation> static int immediate_form(Step step, u32*) {
     const u32 a = step.s();
     return finish_alu(step, rt(step.word), operation(a, immediate(step.word)), a, step.t());
 }
@@ -117,7 +115,7 @@ static u32 upper_half(u32, u32 value) { return value << 16; }
 
 // Multiplier and divider: the result stands at once, reading it early waits.
 
-static int finish_hilo(const Step& step, u32 hi, u32 lo, u32 latency) {
+static int finish_hilo(Step step, u32 hi, u32 lo, u32 latency) {
     step.ctx->hi = hi;
     step.ctx->lo = lo;
     psx_hilo_busy(step.ctx, latency);
@@ -125,43 +123,43 @@ static int finish_hilo(const Step& step, u32 hi, u32 lo, u32 latency) {
     return 0;
 }
 
-static int mult(const Step& step) {
+static int mult(Step step, u32*) {
     const i64 product = (i64)(i32)step.s() * (i32)step.t();
     return finish_hilo(step, (u32)((u64)product >> 32), (u32)product, mult_latency_signed((i32)step.s()));
 }
 
-static int multu(const Step& step) {
+static int multu(Step step, u32*) {
     const u64 product = (u64)step.s() * step.t();
     return finish_hilo(step, (u32)(product >> 32), (u32)product, mult_latency_unsigned(step.s()));
 }
 
-static int div(const Step& step) {
+static int div(Step step, u32*) {
     const i32 a = (i32)step.s(), b = (i32)step.t();
     if (b == 0) return finish_hilo(step, (u32)a, a >= 0 ? ~0u : 1, DIVIDE_LATENCY);
     if ((u32)a == 0x80000000 && b == -1) return finish_hilo(step, 0, 0x80000000, DIVIDE_LATENCY);
     return finish_hilo(step, (u32)(a % b), (u32)(a / b), DIVIDE_LATENCY);
 }
 
-static int divu(const Step& step) {
+static int divu(Step step, u32*) {
     const u32 a = step.s(), b = step.t();
     if (b == 0) return finish_hilo(step, a, ~0u, DIVIDE_LATENCY);
     return finish_hilo(step, a % b, a / b, DIVIDE_LATENCY);
 }
 
-static int move_from(const Step& step, const u32& source) {
+static int move_from(Step step, const u32& source) {
     psx_hilo_stall(step.ctx);
     return finish_alu(step, rd(step.word), source, step.s(), step.t());
 }
-static int mfhi(const Step& step) { return move_from(step, step.ctx->hi); }
-static int mflo(const Step& step) { return move_from(step, step.ctx->lo); }
+static int mfhi(Step step, u32*) { return move_from(step, step.ctx->hi); }
+static int mflo(Step step, u32*) { return move_from(step, step.ctx->lo); }
 
-static int move_to(const Step& step, u32& destination) {
+static int move_to(Step step, u32& destination) {
     destination = step.s();
     if (UNLIKELY(pgxp_active)) pgxp_cpu_alu(step.ctx, step.word, step.s(), step.s(), step.t());
     return 0;
 }
-static int mthi(const Step& step) { return move_to(step, step.ctx->hi); }
-static int mtlo(const Step& step) { return move_to(step, step.ctx->lo); }
+static int mthi(Step step, u32*) { return move_to(step, step.ctx->hi); }
+static int mtlo(Step step, u32*) { return move_to(step, step.ctx->lo); }
 
 // Control transfers: the delay slot runs inside the same step.
 
@@ -172,17 +170,17 @@ static int is_control_transfer(u32 word) {
 
 void psx_interp_delay_slot(CpuContext* ctx, u32 pc) {
     const u32 word = interp_fetch(pc);
-    u32 next = pc + 4;
     if (is_control_transfer(word)) {
-        raise_fault({ctx, pc, word, &next, 0}, "control-transfer in delay slot");
+        raise_fault({ctx, pc, word}, "control-transfer in delay slot");
         return;
     }
     interp_instruction_count++;
+    u32 next;
     psx_interp_step(ctx, pc, word, &next);
 }
 
 // 0 when an address error in the delay slot has taken the branch's place.
-static int run_delay_slot(const Step& step) {
+static int run_delay_slot(Step step) {
     slot_branch_pc = step.pc;
     psx_interp_delay_slot(step.ctx, step.pc + 4);
     const int branches = slot_branch_pc != 0;
@@ -190,22 +188,22 @@ static int run_delay_slot(const Step& step) {
     return branches;
 }
 
-static int go_to(const Step& step, u32 target) {
+static int go_to(Step step, u32 target) {
     if (run_delay_slot(step)) step.ctx->resume_pc = target;
     return 1;
 }
 
-static int branch(const Step& step, int condition) {
+static int branch(Step step, int condition) {
     if (UNLIKELY(interpreter_sites_on)) condition = site_branch(step.ctx, step.pc, step.word, condition);
     return go_to(step, step.pc + (condition ? 4 + ((u32)signed_immediate(step.word) << 2) : 8));
 }
 
-static int beq(const Step& step) { return branch(step, step.s() == step.t()); }
-static int bne(const Step& step) { return branch(step, step.s() != step.t()); }
-static int blez(const Step& step) { return branch(step, (i32)step.s() <= 0); }
-static int bgtz(const Step& step) { return branch(step, (i32)step.s() > 0); }
+static int beq(Step step, u32*) { return branch(step, step.s() == step.t()); }
+static int bne(Step step, u32*) { return branch(step, step.s() != step.t()); }
+static int blez(Step step, u32*) { return branch(step, (i32)step.s() <= 0); }
+static int bgtz(Step step, u32*) { return branch(step, (i32)step.s() > 0); }
 
-static int regimm(const Step& step) {
+static int regimm(Step step, u32*) {
     enum { BLTZ = 0, BGEZ = 1, BLTZAL = 16, BGEZAL = 17 };
     const u32 kind = rt(step.word);
     if (kind != BLTZ && kind != BGEZ && kind != BLTZAL && kind != BGEZAL)
@@ -215,34 +213,32 @@ static int regimm(const Step& step) {
     return branch(step, condition);
 }
 
-static u32 jump_target(const Step& step) {
-    return ((step.pc + 4) & 0xF0000000) | (step.word & 0x03FFFFFF) << 2;
-}
-static int j(const Step& step) { return go_to(step, jump_target(step)); }
+static u32 jump_target(Step step) { return ((step.pc + 4) & 0xF0000000) | (step.word & 0x03FFFFFF) << 2; }
+static int j(Step step, u32*) { return go_to(step, jump_target(step)); }
 
-static int jal(const Step& step) {
+static int jal(Step step, u32* next) {
     const u32 target = jump_target(step);
     step.reg(31) = step.pc + 8;
     if (!run_delay_slot(step)) return 1;
-    return interp_call(step.ctx, step.pc + 8, target, step.next, INTERP_JAL);
+    return interp_call(step.ctx, step.pc + 8, target, next, INTERP_JAL);
 }
 
-static int jr(const Step& step) {
+static int jr(Step step, u32*) {
     const u32 target = step.s();
     return target & 3 ? load_error(step, target) : go_to(step, target);
 }
 
-static int jalr(const Step& step) {
+static int jalr(Step step, u32* next) {
     const u32 target = step.s();
     if (target & 3) return load_error(step, target);
     step.write(rd(step.word), step.pc + 8);
     if (!run_delay_slot(step)) return 1;
-    if (rd(step.word) == 31) return interp_call(step.ctx, step.pc + 8, target, step.next, INTERP_JALR);
+    if (rd(step.word) == 31) return interp_call(step.ctx, step.pc + 8, target, next, INTERP_JALR);
     step.ctx->resume_pc = target;
     return 1;
 }
 
-static int syscall(const Step& step) {
+static int syscall(Step step, u32*) {
     const u32 outer_branch = slot_branch_pc; // the handler may run in here
     slot_branch_pc = 0;
     interp_commit_load(step.ctx); // the call may switch threads
@@ -252,21 +248,23 @@ static int syscall(const Step& step) {
     return moved;
 }
 
-static int break_(const Step& step) { psx_break_exception(step.ctx, step.word >> 6 & 0xFFFFF, step.pc); }
+static int break_(Step step, u32*) { psx_break_exception(step.ctx, step.word >> 6 & 0xFFFFF, step.pc); }
 
-static int no_effect(const Step&) { return 0; }
+static int no_effect(Step, u32*) { return 0; }
 
 // Coprocessor 0.
 
-static int read_cop0(const Step& step) {
-    step.write(rt(step.word), step.cop0_value);
+static u32 cop0_before; // the register that MFC0 reads, as it was before the instruction's cycle
+
+static int read_cop0(Step step) {
+    step.write(rt(step.word), cop0_before);
     step.ctx->pending_load_reg = (u8)rt(step.word);
     step.ctx->load_latency = 0;
     return 0;
 }
 
 // A software interrupt that the write lets through is taken before the next instruction.
-static int write_cop0(const Step& step) {
+static int write_cop0(Step step) {
     u32* const cop0 = step.ctx->cop0;
     const u32 n = rd(step.word), value = step.t();
     if (n == COP0_CAUSE)
@@ -279,7 +277,7 @@ static int write_cop0(const Step& step) {
     return interp_poll(step.ctx, step.pc + 4, RESUME_NONE);
 }
 
-static int cop0(const Step& step) {
+static int cop0(Step step, u32*) {
     enum { MF = 0, CF = 2, MT = 4, CT = 6, CO = 16, RFE = 16 };
     switch (rs(step.word)) {
     case MF:
@@ -297,7 +295,7 @@ static int cop0(const Step& step) {
 
 // Geometry coprocessor.
 
-static int cop2(const Step& step) {
+static int cop2(Step step, u32*) {
     enum { MF = 0, CF = 2, MT = 4, CT = 6, COMMAND = 16 };
     CpuContext* const ctx = step.ctx;
     const u32 kind = rs(step.word), n = rd(step.word);
@@ -327,7 +325,7 @@ static int cop2(const Step& step) {
     return 0;
 }
 
-static int lwc2(const Step& step) {
+static int lwc2(Step step, u32*) {
     const u32 address = step.address();
     psx_gte_stall(step.ctx);
     const u32 value = psx_read32_mmio_timed(step.ctx, address);
@@ -336,7 +334,7 @@ static int lwc2(const Step& step) {
     return 0;
 }
 
-static int swc2(const Step& step) {
+static int swc2(Step step, u32*) {
     const u32 address = step.address();
     psx_gte_stall(step.ctx);
     store_pc = step.pc;
@@ -348,7 +346,7 @@ static int swc2(const Step& step) {
 
 // Loads and stores.
 
-static int finish_load(const Step& step, u32 address, u32 value) {
+static int finish_load(Step step, u32 address, u32 value) {
     if (UNLIKELY(interpreter_sites_on)) value = site_loaded_value(step.pc, step.word, value);
     step.write(rt(step.word), value);
     if (UNLIKELY(pgxp_active)) pgxp_cpu_load(step.ctx, step.word, address, value);
@@ -357,57 +355,57 @@ static int finish_load(const Step& step, u32 address, u32 value) {
 
 static u32 base_mask(u32 word) { return 1u << rs(word); }
 
-static int lb(const Step& step) {
+static int lb(Step step, u32*) {
     const u32 address = step.address();
     return finish_load(step, address,
                        (u32)(i8)psx_read8_delayed(step.ctx, address, rt(step.word), base_mask(step.word)));
 }
-static int lbu(const Step& step) {
+static int lbu(Step step, u32*) {
     const u32 address = step.address();
     return finish_load(step, address,
                        (u8)psx_read8_delayed(step.ctx, address, rt(step.word), base_mask(step.word)));
 }
-static int lh(const Step& step) {
+static int lh(Step step, u32*) {
     const u32 address = step.address();
     if (address & 1) return load_error(step, address);
     return finish_load(step, address,
                        (u32)(i16)load_half_delayed(step.ctx, address, rt(step.word), base_mask(step.word)));
 }
-static int lhu(const Step& step) {
+static int lhu(Step step, u32*) {
     const u32 address = step.address();
     if (address & 1) return load_error(step, address);
     return finish_load(step, address,
                        load_half_delayed(step.ctx, address, rt(step.word), base_mask(step.word)));
 }
-static int lw(const Step& step) {
+static int lw(Step step, u32*) {
     const u32 address = step.address();
     if (address & 3) return load_error(step, address);
     return finish_load(step, address,
                        load_word_delayed(step.ctx, address, rt(step.word), base_mask(step.word)));
 }
-static int lwl(const Step& step) {
+static int lwl(Step step, u32*) {
     const u32 address = step.address();
     return finish_load(step, address,
                        load_word_left(step.ctx, address, step.t(), rt(step.word), base_mask(step.word)));
 }
-static int lwr(const Step& step) {
+static int lwr(Step step, u32*) {
     const u32 address = step.address();
     return finish_load(step, address,
                        load_word_right(step.ctx, address, step.t(), rt(step.word), base_mask(step.word)));
 }
 
-static int finish_store(const Step& step, u32 address, u32 value) {
+static int finish_store(Step step, u32 address, u32 value) {
     if (UNLIKELY(pgxp_active)) pgxp_cpu_store(step.ctx, step.word, address, value);
     return 0;
 }
 
-static int sb(const Step& step) {
+static int sb(Step step, u32*) {
     const u32 address = step.address();
     store_pc = step.pc;
     step.ctx->write8(address, step.t() & 0xFF);
     return finish_store(step, address, step.t());
 }
-static int sh(const Step& step) {
+static int sh(Step step, u32*) {
     const u32 address = step.address();
     if (address & 1) return store_error(step, address);
     u32 value = step.t();
@@ -416,25 +414,25 @@ static int sh(const Step& step) {
     step.ctx->write16(address, value & 0xFFFF);
     return finish_store(step, address, value);
 }
-static int sw(const Step& step) {
+static int sw(Step step, u32*) {
     const u32 address = step.address();
     if (address & 3) return store_error(step, address);
     store_pc = step.pc;
     step.ctx->write32(address, step.t());
     return finish_store(step, address, step.t());
 }
-static int swl(const Step& step) {
+static int swl(Step step, u32*) {
     store_pc = step.pc;
     store_word_left(step.ctx, step.address(), step.t());
     return finish_store(step, step.address(), step.t());
 }
-static int swr(const Step& step) {
+static int swr(Step step, u32*) {
     store_pc = step.pc;
     store_word_right(step.ctx, step.address(), step.t());
     return finish_store(step, step.address(), step.t());
 }
 
-static int unsupported(const Step& step) { return raise_fault(step, "primary opcode"); }
+static int unsupported(Step step, u32*) { return raise_fault(step, "primary opcode"); }
 
 // Which general registers an instruction names; their load overlap ends with it.
 enum : u8 { USES_NONE = 0, USES_RS = 1, USES_RT = 2, USES_RD = 4, USES_RA = 8, USES_ALL = 7 };
@@ -479,7 +477,7 @@ static constexpr std::array<Entry, 64> special_table = [] {
 static constexpr std::array<Entry, 64> primary_table = [] {
     std::array<Entry, 64> table;
     table.fill({unsupported, USES_NONE});
-    table[0x01] = {regimm, USES_RS};
+    table[0x01] = {regimm, USES_RS | USES_RA};
     table[0x02] = {j, USES_NONE};
     table[0x03] = {jal, USES_RA};
     table[0x04] = {beq, USES_RS | USES_RT};
@@ -518,10 +516,27 @@ static const Entry& entry_of(u32 word) {
 
 static int is_load(u32 word) { return opcode(word) - 0x20 <= 6; }
 
-static u32 registers_named(u32 word, u32 uses) {
-    if (opcode(word) == 1 && (rt(word) & 16)) uses |= USES_RA;
-    return (uses & USES_RS ? 1u << rs(word) : 0) | (uses & USES_RT ? 1u << rt(word) : 0) |
-           (uses & USES_RD ? 1u << rd(word) : 0) | (uses & USES_RA ? 1u << 31 : 0);
+// The last instructions met, by their words, with what the common steps need of them. It never goes stale.
+struct Decoded {
+    u32 word;
+    u8 s, t, d; // countdowns that end with the instruction; the sink for registers it doesn't name
+    u8 unusual; // a load, a link register, or a read of coprocessor 0
+    Instruction run;
+};
+static Decoded decoded_instructions[2048] = {{1, 0, 0, 0, 0, nullptr}}; // NOP, the zero word, belongs there
+
+static __attribute__((noinline)) void decode(Decoded& place, u32 word) {
+    const Entry& entry = entry_of(word);
+    const auto slot = [&](u32 use, u32 n) { return (u8)((entry.uses & use) && n ? n : (u32)NO_LOAD_REG); };
+    const int unusual = is_load(word) || opcode(word) == 0x10 || (entry.uses & USES_RA);
+    place = {word,     slot(USES_RS, rs(word)), slot(USES_RT, rt(word)), slot(USES_RD, rd(word)), (u8)unusual,
+             entry.run};
+}
+
+static const Decoded& decoded(u32 word) {
+    Decoded& place = decoded_instructions[word * 0x9E3779B1 >> 21];
+    if (UNLIKELY(place.word != word)) decode(place, word);
+    return place;
 }
 
 int mips_word_executable(u32 word) {
@@ -575,41 +590,76 @@ static void delay_loaded_value(CpuContext* ctx, u32 reg, u32 old) {
     interp_load_slot = {1, 0, (u8)reg, loaded};
 }
 
-static void mark_executed(u32 pc) {
-    const u32 physical = pc & 0x1FFFFFFF & guest_ram_mask;
-    u32& words = executed_word_bitmap[physical >> 7];
-    const u32 bit = 1u << (physical >> 2 & 31);
-    if (LIKELY(words & bit)) return;
-    words |= bit;
+static __attribute__((noinline)) void mark_first_execution(u32 physical) {
+    executed_word_bitmap[physical >> 7] |= 1u << (physical >> 2 & 31);
     executed_page_bitmap[physical >> 17] |= 1u << (physical >> 12 & 31);
     guarded_pages[physical >> 12] = 1;
 }
 
-int psx_interp_step(CpuContext* ctx, u32 pc, u32 word, u32* next) {
-    if (UNLIKELY(interp_load_slot.pending)) begin_load_slot(ctx, word);
-    if (UNLIKELY(mod_instruction_hooks_active)) mod_dispatch_instruction_hook(ctx, pc, word);
-    if (UNLIKELY(interpreter_sites_on)) site_clamp_register(ctx, pc, word);
-    if ((pc & 0x1FFFFFFF) < RAM_BYTES_MAX) mark_executed(pc);
+static void mark_executed(u32 pc) {
+    const u32 physical = pc & guest_ram_mask;
+    if (UNLIKELY(!(executed_word_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1)))
+        mark_first_execution(physical);
+}
 
+static __attribute__((noinline)) void charge_instruction_cycle() {
+    if (shadow_replay_active) return;
+    if (gen_call_depth > 0)
+        charge_cycles(1); // the caller may look at the devices after every instruction
+    else
+        charge_instruction(1);
+}
+
+// The common steps of every instruction but a load, as read_registers does them.
+static void common_steps(CpuContext* ctx, const Decoded& instruction) {
+    u8* const countdown = ctx->load_countdown;
+    if (countdown[ctx->load_overlap_reg])
+        countdown[ctx->load_overlap_reg]--;
+    else if (LIKELY(pending_cycles + 1 < pending_batch_limit))
+        pending_cycles++;
+    else
+        charge_instruction_cycle();
+    countdown[instruction.s] = 0;
+    countdown[instruction.t] = 0;
+    countdown[instruction.d] = 0;
+}
+
+static __attribute__((noinline)) int step_load(Step step, Instruction run, u32* next) {
+    const u32 old = step.t();
+    const int moved = run(step, next);
+    if (!moved && rt(step.word)) delay_loaded_value(step.ctx, rt(step.word), old);
+    return moved;
+}
+
+static __attribute__((noinline)) int step_unusual(Step step, const Decoded& instruction, u32* next) {
+    const Instruction run = instruction.run; // a nested run may take the place
+    if (is_load(step.word)) return has_load_slot(step.pc) ? step_load(step, run, next) : run(step, next);
+    cop0_before = step.ctx->cop0[rd(step.word)];
+    common_steps(step.ctx, instruction);
+    const int links = opcode(step.word) == 3 || (opcode(step.word) == 1 && (rt(step.word) & 16));
+    if (links) step.ctx->load_countdown[31] = 0;
+    commit_pending_load(step.ctx);
+    return run(step, next);
+}
+
+static __attribute__((noinline)) void before_hooked(CpuContext* ctx, u32 pc, u32 word) {
+    if (interp_load_slot.pending) begin_load_slot(ctx, word);
+    if (mod_instruction_hooks_active) mod_dispatch_instruction_hook(ctx, pc, word);
+    if (interpreter_sites_on) site_clamp_register(ctx, pc, word);
+}
+
+int psx_interp_step(CpuContext* ctx, u32 pc, u32 word, u32* next) {
+    if (UNLIKELY(interp_load_slot.pending | mod_instruction_hooks_active | interpreter_sites_on))
+        before_hooked(ctx, pc, word);
+    if ((pc & 0x1FFFFFFF) < RAM_BYTES_MAX) mark_executed(pc);
     *next = pc + 4;
-    const Step step = {ctx, pc, word, next, ctx->cop0[rd(word)]};
-    if (!shadow_replay_active && icache_enabled && icache_tags[(pc & 0xFFC) / 4] != pc)
+    if (UNLIKELY(icache_tags[(pc & 0xFFC) / 4] != pc) && icache_enabled && !shadow_replay_active)
         psx_icache_fetch(ctx, pc);
 
-    const Entry& entry = entry_of(word);
-    if (is_load(word)) {
-        const u32 old = step.t();
-        const int moved = entry.run(step);
-        if (!moved && rt(word) && has_load_slot(pc)) delay_loaded_value(ctx, rt(word), old);
-        return moved;
-    }
-    u8* const overlap = &ctx->load_countdown[ctx->load_overlap_reg];
-    if (*overlap)
-        --*overlap;
-    else if (!shadow_replay_active)
-        charge_cycles(1);
-    end_overlap(ctx, registers_named(word, entry.uses));
+    const Decoded& instruction = decoded(word);
+    if (instruction.unusual) return step_unusual({ctx, pc, word}, instruction, next);
+    common_steps(ctx, instruction);
     commit_pending_load(ctx);
     if (UNLIKELY(interpreter_sites_on) && site_anchor(ctx, pc, word)) return 0;
-    return entry.run(step);
+    return instruction.run({ctx, pc, word}, next);
 }

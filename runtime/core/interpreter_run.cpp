@@ -119,7 +119,8 @@ struct Run {
     u32 instructions;
     u32 interpreted_page; // last page known to need the interpreter
     u32 page_generation;
-    int in_game; // the run began in the game executable's pages
+    u32 plain_page; // the same page, where nothing but `stop` can end a run between two transfers
+    int in_game;    // the run began in the game executable's pages
 };
 
 enum : u32 { NO_PAGE = ~0u };
@@ -130,6 +131,7 @@ static int must_interpret(Run& run, u32 pc) {
     if (!psx_ram_code_dirty(pc)) return 0;
     run.interpreted_page = page;
     run.page_generation = code_page_generation;
+    run.plain_page = (pc & 0x1FFFFFFF) >= KERNEL_END && !run.in_game ? page : NO_PAGE;
     return 1;
 }
 
@@ -175,6 +177,8 @@ static int exit_to_compiled(Run& run, u32 pc) {
 
 // After an instruction that falls through to `next`. 0 = the run is over.
 static int follow_on(Run& run, u32 next) {
+    if (next >> 12 == run.plain_page && next != run.stop && run.page_generation == code_page_generation)
+        return 1;
     CpuContext* const ctx = run.ctx;
     if (run.in_game && game_entry_exact(next)) {
         ctx->resume_pc = 0;
@@ -203,7 +207,8 @@ static void end_at_guard(Run& run, u32 pc) {
 }
 
 int interp_run(CpuContext* ctx, u32 entry, u32 stop) {
-    Run run = {ctx, entry, stop, ctx->gpr[31], ctx->gpr[29], 0, NO_PAGE, 0, game_code_range_contains(entry)};
+    Run run = {ctx, entry,   stop, ctx->gpr[31], ctx->gpr[29],
+               0,   NO_PAGE, 0,    NO_PAGE,      game_code_range_contains(entry)};
     u32 pc = entry;
     interp_fault.raised = 0;
     while (pc) {

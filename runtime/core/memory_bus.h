@@ -69,7 +69,7 @@ typedef struct PokeContext {
     void (*io_write)(u32 address, u32 value, u32 size);
 } PokeContext;
 int guest_poke_bytes(const PokeContext* poke, u32 address, u32 value, u32 count);
-int guest_poke(u32 address, u32 value, u32 size);
+int guest_poke(u32 address, u32 value, u32 size); // 1 = written
 extern u64 guest_poke_refusals[6];
 
 // The newest 4096 writes of I_MASK.

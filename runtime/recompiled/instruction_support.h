@@ -111,12 +111,13 @@ SUPPORT_ROUTINE void tick_instruction(CpuContext* ctx) {
         charge_instruction(1);
 }
 
-// The load issued by the instruction before counts as arrived. With none pending this writes the sink.
+// The load issued by the instruction before counts as arrived.
 SUPPORT_ROUTINE void commit_pending_load(CpuContext* ctx) {
     const u8 reg = ctx->pending_load_reg;
-    ctx->load_countdown[reg] = (u8)ctx->load_latency;
     ctx->last_load_reg = reg;
-    ctx->load_overlap_reg |= reg & 31;
+    if (reg == NO_LOAD_REG) return;
+    ctx->load_countdown[reg] = (u8)ctx->load_latency;
+    ctx->load_overlap_reg |= reg;
     ctx->pending_load_reg = NO_LOAD_REG;
 }
 

@@ -1,5 +1,5 @@
-// Random guest programs against outside judges: C programs against the host's compiler, blocks of instructions
-// against qemu.
+// Random guest programs against outside judges: C programs against the host's compiler, blocks of
+// instructions against qemu.
 #include "core/guest_memory.h"
 #include "support/bare_machine.h"
 #include <cstdlib>
@@ -37,23 +37,25 @@ TEST_P(RandomC, ChecksumIsTheHosts) {
     ASSERT_EQ(shell("cc -O1 -w -fwrapv -fno-strict-aliasing -I" + support + " " + source + " " + support +
                     "/bare_host.c -o " + host + " && timeout 20 " + host + " > " + folder + "expected.txt"),
               0);
-    ASSERT_EQ(shell(GUEST_COMPILE " -w -static -mno-check-zero-division -Wl,--build-id=none,--gc-sections -Wl,-T," +
-                    shared + "/psx_exe.ld -I" + support + " " + shared + "/psx_exe_start.S " + source + " " + support +
-                    "/bare_guest.c -o " + guest),
+    ASSERT_EQ(shell(GUEST_COMPILE
+                    " -w -static -mno-check-zero-division -Wl,--build-id=none,--gc-sections -Wl,-T," +
+                    shared + "/psx_exe.ld -I" + support + " " + shared + "/psx_exe_start.S " + source + " " +
+                    support + "/bare_guest.c -o " + guest),
               0);
     EXPECT_EQ(bare_machine_printed(guest), contents(folder + "expected.txt"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomC, testing::Values(1, 3, 7, 10, 12, 16, 20, 26, 32, 35));
 
-// Blocks of MIPS I instructions without what the architecture leaves undefined: a loaded register is not read by
-// the next instruction, and nothing is divided by zero.
+// Blocks of MIPS I instructions without what the architecture leaves undefined: a loaded register is not read
+// by the next instruction, and nothing is divided by zero.
 class BlockWriter {
   public:
     BlockWriter(u32 seed, std::ostream& out) : random(seed), out(out) {}
 
     void block() {
         const u32 length = 10 + pick(30);
+        for (int i = 0; i < 10; i++) fresh_value(reg());
         for (u32 i = 0; i < length; i++) instruction(pick(16) == 0);
         emit(31u << 21 | 8); // jr ra
         instruction(false);
@@ -81,7 +83,16 @@ class BlockWriter {
     void emit_r(u32 function, u32 s, u32 t, u32 d, u32 amount = 0) {
         emit(s << 21 | t << 16 | d << 11 | amount << 6 | function);
     }
-    void emit_i(u32 opcode, u32 s, u32 t, u32 value) { emit(opcode << 26 | s << 21 | t << 16 | (value & 0xFFFF)); }
+    void emit_i(u32 opcode, u32 s, u32 t, u32 value) {
+        emit(opcode << 26 | s << 21 | t << 16 | (value & 0xFFFF));
+    }
+
+    // Results drift towards zero; every block brings new numbers, large and small.
+    void fresh_value(u32 d) {
+        const u32 value = random() >> pick(32);
+        emit_i(0x0F, 0, d, value >> 16);
+        emit_i(pick(2) ? 0x0D : 0x0E, d, d, value);
+    }
 
     void load_or_store(u32 opcode, u32 alignment) {
         const u32 offset = (pick(1024) & ~(alignment - 1)) - 512;
@@ -112,7 +123,8 @@ class BlockWriter {
     }
 
     void plain() {
-        static const u8 three_registers[] = {0x04, 0x06, 0x07, 0x21, 0x23, 0x24, 0x25, 0x26, 0x27, 0x2A, 0x2B};
+        static const u8 three_registers[] = {0x04, 0x06, 0x07, 0x21, 0x23, 0x24,
+                                             0x25, 0x26, 0x27, 0x2A, 0x2B};
         static const u8 shifts[] = {0x00, 0x02, 0x03};
         const u32 s = reg(), t = reg(), d = reg();
         switch (pick(6)) {
@@ -173,9 +185,10 @@ TEST_P(RandomBlocks, RegistersAndMemoryAreQemus) {
         out << "    .word 0\n";
     }
     const auto link = [&](const char* entry, const char* text, const char* name) {
-        return shell(GUEST_COMPILE " -static -DRECORD_BYTES=" + std::to_string(RECORD_BYTES) + " -DOUTPUT_BYTES=" +
-                     std::to_string(OUTPUT_BYTES) + " -Wa,-I" + folder + " -Wl,--build-id=none,-e," + entry +
-                     ",-Ttext=" + text + ",-Tdata=0x180000 " + support + "/register_blocks.S -o " + folder + name);
+        return shell(GUEST_COMPILE " -static -DRECORD_BYTES=" + std::to_string(RECORD_BYTES) +
+                     " -DOUTPUT_BYTES=" + std::to_string(OUTPUT_BYTES) + " -Wa,-I" + folder +
+                     " -Wl,--build-id=none,-e," + entry + ",-Ttext=" + text + ",-Tdata=0x180000 " + support +
+                     "/register_blocks.S -o " + folder + name);
     };
     ASSERT_EQ(link("start_linux", "0x100000", "linux.elf"), 0);
     ASSERT_EQ(link("run_blocks", "0x100000", "game.elf"), 0);
@@ -191,7 +204,8 @@ TEST_P(RandomBlocks, RegistersAndMemoryAreQemus) {
         EXPECT_EQ(std::memcmp(dump, expected.data(), 1024), 0) << name << ": memory differs";
         for (u32 i = 1; i <= BLOCKS; i++) {
             const u32 at = 1024 + 128 * i;
-            ASSERT_EQ(std::memcmp(dump + at, expected.data() + at, 128), 0) << name << ": registers after block " << i - 1;
+            ASSERT_EQ(std::memcmp(dump + at, expected.data() + at, 128), 0)
+                << name << ": registers after block " << i - 1;
         }
     }
 }

@@ -1,5 +1,5 @@
-// What programs of the csmith generator include: arithmetic that is defined for all operands, and a checksum of
-// all variables, printed at the end. The same text serves host and console.
+// What programs of the csmith generator include: arithmetic that is defined for all operands, and a checksum
+// of all variables, printed at the end. The same text serves host and console.
 #pragma once
 
 #include "bare_program.h"

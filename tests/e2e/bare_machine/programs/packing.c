@@ -8,8 +8,9 @@ typedef struct __attribute__((packed)) {
     unsigned length; // neither field is aligned
 } Token;
 
-static const char text[] = "the quick brown fox jumps over the lazy dog; the lazy dog sleeps on, the quick fox runs. "
-                           "pack my box with five dozen liquor jugs, my five boxes, my dozen jugs of liquor, my dog.";
+static const char text[] =
+    "the quick brown fox jumps over the lazy dog; the lazy dog sleeps on, the quick fox runs. "
+    "pack my box with five dozen liquor jugs, my five boxes, my dozen jugs of liquor, my dog.";
 static Token tokens[sizeof text];
 static char unpacked[sizeof text];
 
@@ -32,7 +33,8 @@ static void unpack(unsigned count) {
     char* to = unpacked;
     for (unsigned i = 0; i < count; i++) {
         if (!tokens[i].distance) *to++ = (char)tokens[i].literal;
-        for (unsigned n = 0; tokens[i].distance && n < tokens[i].length; n++, to++) *to = to[-tokens[i].distance];
+        for (unsigned n = 0; tokens[i].distance && n < tokens[i].length; n++, to++)
+            *to = to[-tokens[i].distance];
     }
 }
 
