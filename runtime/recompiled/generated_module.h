@@ -22,6 +22,18 @@ extern i32 generated_code_linked;
 
 typedef void GeneratedFunction(CpuContext* ctx);
 
+// What the dispatch loop of a BIOS module finds by key, in ascending order.
+typedef struct DispatchEntry {
+    u32 key;
+    u32 zero;
+    GeneratedFunction* function;
+} DispatchEntry;
+
+// The shell's window: where the BIOS copies it in RAM, and its copy in the image.
+typedef struct ShellWindow {
+    u32 ram, bytes, rom_offset;
+} ShellWindow;
+
 // One guest address at which the compiled game can be entered.
 typedef struct GameEntryRecord {
     u32 address;   // KSEG0

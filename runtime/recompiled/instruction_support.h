@@ -1,9 +1,6 @@
 // What an instruction does besides its operation: it charges its cycle, ends the overlap of the load before
 // it and lets that load arrive. Every generated source file gets its own copies to inline; the interpreter
 // uses the same ones, so that the rules of loads exist once.
-//
-// A load runs in the shadow of the instructions behind it: they cost nothing until its countdown is used up,
-// one of them names the loaded register, or the next load begins.
 #pragma once
 
 #include "core/cpu_context.h"
@@ -13,18 +10,9 @@
 #include "core/load_delay.h"
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
+#include "recompiled/compiler_hints.h"
 #include "recompiled/generated_module.h"
 #include <string.h>
-
-#if defined(__GNUC__) || defined(__clang__)
-#define LIKELY(condition) __builtin_expect(!!(condition), 1)
-#define UNLIKELY(condition) __builtin_expect(!!(condition), 0)
-#define SUPPORT_ROUTINE static inline __attribute__((unused))
-#else
-#define LIKELY(condition) (condition)
-#define UNLIKELY(condition) (condition)
-#define SUPPORT_ROUTINE static inline
-#endif
 
 enum { LOAD_LATENCY = 5, RAM_LOAD_CYCLES = 5, BATCH_CYCLES = 64 };
 
@@ -103,43 +91,7 @@ SUPPORT_ROUTINE void charge_instruction(u32 n) {
     pending_cycles = total;
 }
 
-SUPPORT_ROUTINE void tick_instruction(CpuContext* ctx) {
-    u8* const overlap = &ctx->load_countdown[ctx->load_overlap_reg];
-    if (*overlap)
-        --*overlap;
-    else
-        charge_instruction(1);
-}
-
-// The load issued by the instruction before counts as arrived.
-SUPPORT_ROUTINE void commit_pending_load(CpuContext* ctx) {
-    const u8 reg = ctx->pending_load_reg;
-    ctx->last_load_reg = reg;
-    if (reg == NO_LOAD_REG) return;
-    ctx->load_countdown[reg] = (u8)ctx->load_latency;
-    ctx->load_overlap_reg |= reg;
-    ctx->pending_load_reg = NO_LOAD_REG;
-}
-
-SUPPORT_ROUTINE void end_overlap(CpuContext* ctx, u32 mask) {
-    for (mask &= ~1u; mask; mask &= mask - 1) {
-#if defined(__GNUC__) || defined(__clang__)
-        ctx->load_countdown[__builtin_ctz(mask)] = 0;
-#else
-        u32 reg = 0;
-        while (!(mask >> reg & 1)) reg++;
-        ctx->load_countdown[reg] = 0;
-#endif
-    }
-}
-
-// The common steps of every instruction that isn't a load. `mask`: the registers it names, bit r = register
-// r.
-SUPPORT_ROUTINE void read_registers(CpuContext* ctx, u32 mask) {
-    tick_instruction(ctx);
-    end_overlap(ctx, mask);
-    commit_pending_load(ctx);
-}
+#include "recompiled/load_overlap.h"
 
 SUPPORT_ROUTINE void flush_cycles(void) {
     if (UNLIKELY(external_cycle_accumulator != 0))

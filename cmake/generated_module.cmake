@@ -1,0 +1,31 @@
+# add_game_module(NAME GUEST_PROGRAM) compiles a guest program's code: the object library NAME, which makes the
+# program that it is linked into hold that game.
+set(GENERATED_PARTS 8)
+
+function(generated_sources out folder stem)
+  set(sources ${folder}/${stem}.c)
+  math(EXPR last "${GENERATED_PARTS} - 1")
+  foreach(part RANGE ${last})
+    list(APPEND sources ${folder}/${stem}_${part}.c)
+  endforeach()
+  set(${out} ${sources} PARENT_SCOPE)
+endfunction()
+
+function(add_generated_library name sources)
+  add_library(${name} OBJECT ${sources})
+  target_link_libraries(${name} PUBLIC runtime_needs)
+  set_target_properties(${name} PROPERTIES C_VISIBILITY_PRESET hidden)
+endfunction()
+
+function(add_game_module name guest_program)
+  get_target_property(exe ${guest_program} GUEST_IMAGE)
+  set(folder ${CMAKE_CURRENT_BINARY_DIR}/${name})
+  generated_sources(sources ${folder} ${name})
+  add_custom_command(
+    OUTPUT ${sources}
+    COMMAND recompiler game --exe ${exe} --out ${folder} --stem ${name} --parts ${GENERATED_PARTS}
+    DEPENDS recompiler ${guest_program} ${exe}
+    COMMENT "Recompiling ${guest_program}"
+    VERBATIM)
+  add_generated_library(${name} "${sources}")
+endfunction()

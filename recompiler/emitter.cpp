@@ -1,0 +1,386 @@
+#include "emitter.h"
+
+#include <fmt/format.h>
+
+using fmt::format;
+
+namespace {
+
+constexpr u32 cache_line = 16;
+
+std::string hex(u32 value) { return value < 10 ? format("{}", value) : format("0x{:X}", value); }
+
+std::string reg(u32 n) { return n ? format("R({})", n) : "0u"; }
+
+std::string address(const Instruction& i) {
+    if (i.rs() == 0) return hex((u32)i.offset());
+    return i.offset() ? format("{} + {}", reg(i.rs()), hex((u32)i.offset())) : reg(i.rs());
+}
+
+// The value of an instruction that only computes.
+std::string computed(const Instruction& i) {
+    const std::string s = reg(i.rs()), t = reg(i.rt());
+    const u32 immediate = i.immediate(), extended = (u32)i.offset();
+    switch (i.op) {
+    case Op::sll: return i.shift() ? format("{} << {}", t, i.shift()) : t;
+    case Op::srl: return format("{} >> {}", t, i.shift());
+    case Op::sra: return format("(u32)((i32){} >> {})", t, i.shift());
+    case Op::sllv: return format("{} << ({} & 31)", t, s);
+    case Op::srlv: return format("{} >> ({} & 31)", t, s);
+    case Op::srav: return format("(u32)((i32){} >> ({} & 31))", t, s);
+    case Op::add:
+    case Op::addu: return i.rt() == 0 ? s : i.rs() == 0 ? t : format("{} + {}", s, t);
+    case Op::sub:
+    case Op::subu: return format("{} - {}", s, t);
+    case Op::and_: return format("{} & {}", s, t);
+    case Op::or_: return i.rt() == 0 ? s : i.rs() == 0 ? t : format("{} | {}", s, t);
+    case Op::xor_: return format("{} ^ {}", s, t);
+    case Op::nor: return format("~({} | {})", s, t);
+    case Op::slt: return format("(i32){} < (i32){}", s, t);
+    case Op::sltu: return format("{} < {}", s, t);
+    case Op::addi:
+    case Op::addiu: return i.rs() == 0 ? hex(extended) : extended ? format("{} + {}", s, hex(extended)) : s;
+    case Op::slti: return format("(i32){} < {}", s, i.offset());
+    case Op::sltiu: return format("{} < {}u", s, hex(extended));
+    case Op::andi: return format("{} & {}", s, hex(immediate));
+    case Op::ori: return i.rs() == 0 ? hex(immediate) : format("{} | {}", s, hex(immediate));
+    case Op::xori: return format("{} ^ {}", s, hex(immediate));
+    case Op::lui: return hex(immediate << 16);
+    default: return {};
+    }
+}
+
+u32 destination(const Instruction& i) { return i.word >> 26 ? i.rt() : i.rd(); }
+
+std::string plain_condition(const Instruction& i) {
+    const std::string s = reg(i.rs()), t = reg(i.rt());
+    switch (i.op) {
+    case Op::beq: return i.rs() == i.rt() ? "1" : format("{} == {}", s, t);
+    case Op::bne: return i.rs() == i.rt() ? "0" : format("{} != {}", s, t);
+    case Op::blez: return format("(i32){} <= 0", s);
+    case Op::bgtz: return format("(i32){} > 0", s);
+    case Op::bltz:
+    case Op::bltzal: return format("(i32){} < 0", s);
+    default: return format("(i32){} >= 0", s);
+    }
+}
+
+u32 access_bytes(Op op) {
+    switch (op) {
+    case Op::lw:
+    case Op::sw: return 4;
+    case Op::lh:
+    case Op::lhu:
+    case Op::sh: return 2;
+    default: return 1;
+    }
+}
+
+} // namespace
+
+std::string Emitter::function_name(u32 entry) const {
+    return fixed_name.empty() ? format("func_{:08X}", code.image_address(entry)) : fixed_name;
+}
+
+void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
+
+std::string Emitter::exit() const { return in_stretch ? "return;" : "exit_function(); return;"; }
+
+std::string Emitter::function(const Function& function) {
+    current = &function;
+    in_stretch = false;
+    out = format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
+    const std::string key = format("0x{:08X}", code.key(function.entry));
+    if (game()) {
+        line("gen_call_depth++;");
+        resume_switch();
+        line(format("current_function_pc = {};", key));
+        function_hook();
+    } else {
+        line(format("enter_function({});", key));
+        resume_switch();
+    }
+    body();
+    out += "}\n\n";
+    return std::move(out);
+}
+
+std::string Emitter::shared_stretch(const Function& function) {
+    current = &function;
+    in_stretch = true;
+    const std::string name = format("stretch_{:08X}", code.image_address(function.entry));
+    out = format("static void {}(CpuContext* ctx, u32 entry) {{\n", name);
+    resume_switch();
+    line("switch (entry) {");
+    for (const u32 entry : function.more_entries) line(format("case 0x{:08X}: goto L_{:08X};", entry, entry));
+    line("default: return;");
+    line("}");
+    body();
+    out += "}\n\n";
+    for (const u32 entry : function.more_entries)
+        out += format("void {}(CpuContext* ctx) {{\n    current_function_pc = 0x{:08X};\n    {}(ctx, "
+                      "0x{:08X});\n}}\n\n",
+                      function_name(entry), entry, name, entry);
+    return std::move(out);
+}
+
+void Emitter::body() {
+    bool falls_here = !in_stretch;
+    for (u32 pc = current->entry; pc < current->end; pc += 4) {
+        if (!found.code.count(pc)) {
+            if (falls_here) run_into(pc);
+            falls_here = false;
+            continue;
+        }
+        const bool label = current->has_label(pc);
+        if (!falls_here && !label) continue; // only a function's first words, left out of a shared stretch
+        if (label) out += format("L_{:08X}:\n", pc);
+        const Instruction i = decode(code.word(pc));
+        patch_guard(pc);
+        if (game() && (label || pc == current->entry)) block_gate(pc);
+        fetch(pc);
+        if (i.transfers()) {
+            transfer(i, pc);
+            falls_here = false;
+        } else {
+            instruction(i, pc, false);
+            falls_here = i.op != Op::break_;
+        }
+    }
+    if (falls_here) run_into(current->end);
+}
+
+void Emitter::resume_switch() {
+    if (current->labels.empty()) {
+        line("ctx->resume_pc = 0;");
+        return;
+    }
+    line("switch (take_resume_pc(ctx)) {");
+    for (const u32 label : current->labels)
+        line(format("case 0x{:08X}: goto L_{:08X};", code.image_address(label), label));
+    line("}");
+}
+
+void Emitter::function_hook() {
+    if (!options.function_hooks.count(physical(current->entry))) return;
+    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", current->entry, exit()));
+}
+
+void Emitter::block_gate(u32 pc) {
+    line(format("if (UNLIKELY(precise_slice_enabled) && psx_precise_slice(ctx, 0x{:08X}, {}, {})) {{ {} }}",
+                pc, block_length(pc), (int)options.always_precise.count(physical(pc)), exit()));
+}
+
+u32 Emitter::block_length(u32 pc) const {
+    u32 length = 0;
+    for (u32 at = pc; at < current->end && found.code.count(at); at += 4) {
+        if (at != pc && current->has_label(at)) break;
+        length++;
+        if (decode(code.word(at)).transfers()) return length + 1;
+    }
+    return length;
+}
+
+void Emitter::patch_guard(u32 pc) {
+    const AddressRange* const range = code.patch_at(pc);
+    if (!range) return;
+    std::string words;
+    for (u32 at = range->start; at < range->end; at += 4)
+        words += format("{}0x{:08X}", words.empty() ? "" : ", ", code.word(at));
+    line("{");
+    line(format("    static const u32 words[] = {{{}}};", words));
+    line(format("    if (!code_unchanged(ctx, {}, words, {})) {{", hex(range->start),
+                (range->end - range->start) / 4));
+    line(format("        leave_function(ctx, {});", hex(pc)));
+    line("        return;");
+    line("    }");
+    line("}");
+}
+
+// An uncached word is fetched every time it runs, a cached one with its line.
+void Emitter::fetch(u32 pc) {
+    const bool cached = pc < 0xA0000000;
+    if (!cached || pc % cache_line == 0 || pc == current->entry || current->has_label(pc))
+        line(format("psx_icache_fetch(ctx, 0x{:08X});", pc));
+}
+
+std::string Emitter::load(const Instruction& i, u32) const {
+    const std::string mask = hex(i.named_registers());
+    const std::string arguments = format("ctx, {}, {}, {}", address(i), i.rt(), mask);
+    const std::string merging = format("ctx, {}, {}, {}, {}", address(i), reg(i.rt()), i.rt(), mask);
+    switch (i.op) {
+    case Op::lb: return format("(u32)(i8)psx_read8_delayed({})", arguments);
+    case Op::lbu: return format("psx_read8_delayed({})", arguments);
+    case Op::lh: return format("(u32)(i16)load_half_delayed({})", arguments);
+    case Op::lhu: return format("load_half_delayed({})", arguments);
+    case Op::lw: return format("load_word_delayed({})", arguments);
+    case Op::lwl: return format("load_word_left({})", merging);
+    default: return format("load_word_right({})", merging);
+    }
+}
+
+std::string Emitter::trap(const Instruction& i, u32 pc) const {
+    if (game()) return {};
+    if (i.op == Op::add || i.op == Op::addi)
+        return format(
+            "if (sum_overflows({}, {})) {{ ctx->resume_pc = 0x{:08X}; psx_overflow_exception(ctx); }} ",
+            reg(i.rs()), i.op == Op::add ? reg(i.rt()) : hex((u32)i.offset()), pc);
+    const u32 misaligned = access_bytes(i.op) - 1;
+    if (!misaligned) return {};
+    return format("if (({}) & {}) psx_address_error(ctx, {}, 0x{:08X}); ", address(i), misaligned, address(i),
+                  pc);
+}
+
+// Widescreen may want another result than the game's own.
+std::string Emitter::site_value(const Instruction& i, u32 pc, const std::string& plain) const {
+    if (!options.widescreen_sites.count(physical(pc))) return plain;
+    if (i.op == Op::slti) return format("(u32)psx_ws_slti((i32){}, {})", reg(i.rs()), i.offset());
+    if (i.load()) return format("site_loaded_value(0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
+    return format("site_result(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
+}
+
+std::string Emitter::condition(const Instruction& i, u32 pc) const {
+    if (!options.widescreen_sites.count(physical(pc))) return plain_condition(i);
+    if (i.op == Op::bgez) return format("psx_ws_bgez((i32){})", reg(i.rs()));
+    if (i.op == Op::bltz) return format("psx_ws_bltz((i32){})", reg(i.rs()));
+    return format("site_branch(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain_condition(i));
+}
+
+std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const {
+    const std::string at = format("0x{:08X}", pc), s = reg(i.rs()), t = reg(i.rt());
+    const u32 rd = i.rd();
+    const std::string into_rd = rd ? reg(rd) + " = " : "(void)",
+                      into_rt = i.rt() ? reg(i.rt()) + " = " : "(void)";
+    switch (i.op) {
+    case Op::sb: return format("store_byte(ctx, {}, {}, {});", at, address(i), t);
+    case Op::sh:
+        if (options.widescreen_sites.count(physical(pc)))
+            return format("store_half(ctx, {}, {}, site_stored_value({}, 0x{:08X}, {}));", at, address(i), at,
+                          i.word, t);
+        return format("store_half(ctx, {}, {}, {});", at, address(i), t);
+    case Op::sw: return format("store_word(ctx, {}, {}, {});", at, address(i), t);
+    case Op::swl: return format("merge_word_left(ctx, {}, {}, {});", at, address(i), t);
+    case Op::swr: return format("merge_word_right(ctx, {}, {}, {});", at, address(i), t);
+    case Op::mult: return format("multiply_signed(ctx, {}, {});", s, t);
+    case Op::multu: return format("multiply_unsigned(ctx, {}, {});", s, t);
+    case Op::div: return format("divide_signed(ctx, {}, {});", s, t);
+    case Op::divu: return format("divide_unsigned(ctx, {}, {});", s, t);
+    case Op::mfhi: return format("{}ctx->hi; psx_hilo_stall(ctx);", into_rd);
+    case Op::mflo: return format("{}ctx->lo; psx_hilo_stall(ctx);", into_rd);
+    case Op::mthi: return format("ctx->hi = {};", s);
+    case Op::mtlo: return format("ctx->lo = {};", s);
+    case Op::syscall: return format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit());
+    case Op::break_:
+        // The game's own code never gets here: compilers put BREAK behind a division by zero.
+        return format("psx_break_exception(ctx, {}, {}); return;", hex(i.code()), at);
+    case Op::mtc0:
+        if (in_slot)
+            return format("move_to_cop0(ctx, {}, {});", rd, t); // the jump's own poll takes the interrupt
+        return format("if (move_to_cop0(ctx, {}, {}) && interrupted_before(ctx, 0x{:08X})) {{ {} }}", rd, t,
+                      pc + 4, exit());
+    case Op::rfe: return "return_from_exception(ctx);";
+    case Op::mfc2: return format("{}move_from_gte(ctx, {}, {});", into_rt, rd, i.rt());
+    case Op::cfc2: return format("{}move_from_gte_control(ctx, {}, {});", into_rt, rd, i.rt());
+    case Op::mtc2: return format("move_to_gte(ctx, {}, {});", rd, t);
+    case Op::ctc2: return format("move_to_gte_control(ctx, {}, {});", rd, t);
+    case Op::cop2: return format("psx_gte_command(ctx, 0x{:07X});", i.word & 0x1FFFFFF);
+    case Op::lwc2: return format("load_gte(ctx, {}, {});", i.rt(), address(i));
+    case Op::swc2: return format("store_gte(ctx, {}, {}, {});", at, i.rt(), address(i));
+    default:
+        return destination(i) ? format("{} = {};", reg(destination(i)), site_value(i, pc, computed(i))) : "";
+    }
+}
+
+void Emitter::instruction(const Instruction& i, u32 pc, bool in_slot) {
+    std::string text;
+    const std::string into_rt = i.rt() ? reg(i.rt()) + " = " : "(void)";
+    std::string hook;
+    if (options.instruction_hooks.count(physical(pc)))
+        hook = format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
+    if (i.load()) // a load does the common steps itself
+        text = hook + trap(i, pc) + into_rt + site_value(i, pc, load(i, pc)) + ";";
+    else if (i.op == Op::mfc0) // reads before its own cycle
+        text = hook + format("{}move_from_cop0(ctx, {}, {});", into_rt, i.rd(), i.rt());
+    else
+        text = format("read_registers(ctx, {}); ", hex(i.named_registers())) + hook + trap(i, pc) +
+               operation(i, pc, in_slot);
+    line(text + " // " + disassemble(pc, i.word));
+}
+
+void Emitter::slot(u32 pc) {
+    fetch(pc);
+    instruction(decode(code.word(pc)), pc, true);
+}
+
+void Emitter::transfer(const Instruction& i, u32 pc) {
+    line(format("read_registers(ctx, {}); // {}", hex(i.named_registers()), disassemble(pc, i.word)));
+    if (options.instruction_hooks.count(physical(pc)))
+        line(format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X});", pc, i.word));
+    if (i.op == Op::j) {
+        slot(pc + 4);
+        edge(i.target(pc));
+        return;
+    }
+    line("{");
+    if (i.conditional_branch()) {
+        line(format("const int taken = {};", condition(i, pc)));
+        if (i.links()) line(format("{} = {};", reg(REG_RA), hex(pc + 8)));
+        slot(pc + 4);
+        line("if (taken) {");
+        edge(i.target(pc));
+        line("}");
+        edge(pc + 8);
+    } else {
+        jump_out(i, pc);
+    }
+    line("}");
+}
+
+// JAL, JALR and JR: the dispatcher runs the target next, and comes back to the label behind a call.
+void Emitter::jump_out(const Instruction& i, u32 pc) {
+    const std::string next = hex(pc + 8);
+    line(format("const u32 target = {};", i.op == Op::jal ? hex(i.target(pc)) : reg(i.rs())));
+    const u32 link = i.op == Op::jal ? (u32)REG_RA : i.op == Op::jalr ? i.rd() : 0;
+    if (link) line(format("{} = {};", reg(link), next));
+    slot(pc + 4);
+    // In BIOS code the link survives a delay slot that writes the same register.
+    if (link && !game() && decode(code.word(pc + 4)).registers_written() >> link & 1)
+        line(format("{} = {};", reg(link), next));
+    if (!found.context_restores.count(pc) || game()) {
+        leave("target");
+        return;
+    }
+    line("poll_at(ctx, target);");
+    line("ctx->resume_pc = target;");
+    line("psx_exception_restart();");
+    line(exit());
+}
+
+void Emitter::edge(u32 target) {
+    if (target >= current->entry && target < current->end && current->has_label(target)) {
+        line(format("poll_at(ctx, 0x{:08X});", target));
+        line(format("goto L_{:08X};", target));
+    } else {
+        leave(hex(target));
+    }
+}
+
+void Emitter::leave(const std::string& target) {
+    line(format("{}(ctx, {});", in_stretch ? "leave_stretch" : "leave_function", target));
+    line("return;");
+}
+
+// Behind the last instruction lies other code: the game calls it when it is a function of its own.
+void Emitter::run_into(u32 next) {
+    const Function* const neighbour = found.function_at(next);
+    if (!game() || !neighbour || neighbour->entry != next) {
+        leave(hex(next));
+        return;
+    }
+    line("ctx->resume_pc = 0;");
+    line(format("if (game_entry_pristine(0x{:08X}))", next));
+    line(format("    {}(ctx);", function_name(next)));
+    line("else");
+    line(format("    ctx->resume_pc = 0x{:08X};", next));
+    line(exit());
+}

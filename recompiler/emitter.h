@@ -1,0 +1,66 @@
+// Writes guest functions as C. One guest instruction is one line; what it calls stands in the headers of
+// runtime/recompiled.
+#pragma once
+
+#include "discovery.h"
+
+#include <set>
+#include <string>
+
+enum class CodeForm { bios, game };
+
+// BIOS code traps overflow, misaligned addresses and BREAK, and guards words that the BIOS rewrites. Game
+// code can be stopped before each block for an exact interrupt, calls hooks, and runs on into its neighbour.
+struct EmitOptions {
+    CodeForm form = CodeForm::bios;
+    std::set<u32> function_hooks; // physical addresses, as are all of these
+    std::set<u32> instruction_hooks;
+    std::set<u32> widescreen_sites;
+    std::set<u32> always_precise; // blocks that precise mode always takes instruction by instruction
+};
+
+class Emitter {
+  public:
+    Emitter(const GuestCode& code, const Discovery& found, const EmitOptions& options)
+        : code(code), found(found), options(options) {}
+
+    std::string function(const Function& function);
+    // The same code once more for the entries in its middle: one host function that is told where to begin,
+    // and a stub for each entry.
+    std::string shared_stretch(const Function& function);
+
+    std::string function_name(u32 entry) const; // func_ and the address of the entry in the image
+    void set_name(std::string name) { fixed_name = std::move(name); } // for code compiled a second time
+
+  private:
+    const GuestCode& code;
+    const Discovery& found;
+    const EmitOptions& options;
+    const Function* current = nullptr;
+    bool in_stretch = false;
+    std::string fixed_name;
+    std::string out;
+
+    bool game() const { return options.form == CodeForm::game; }
+    void line(const std::string& text);
+    void resume_switch();
+    void body();
+    void function_hook();
+    void block_gate(u32 pc);
+    u32 block_length(u32 pc) const;
+    void patch_guard(u32 pc);
+    void fetch(u32 pc);
+    void instruction(const Instruction& i, u32 pc, bool in_slot);
+    std::string load(const Instruction& i, u32 pc) const;
+    std::string operation(const Instruction& i, u32 pc, bool in_slot) const;
+    std::string trap(const Instruction& i, u32 pc) const;
+    std::string site_value(const Instruction& i, u32 pc, const std::string& plain) const;
+    std::string condition(const Instruction& i, u32 pc) const;
+    void slot(u32 pc);
+    void transfer(const Instruction& i, u32 pc);
+    void jump_out(const Instruction& i, u32 pc);
+    void edge(u32 target);
+    void leave(const std::string& target);
+    void run_into(u32 next);
+    std::string exit() const;
+};

@@ -1,0 +1,85 @@
+#include "game_module.h"
+
+#include <fmt/format.h>
+#include <map>
+#include <stdexcept>
+
+using fmt::format;
+
+namespace {
+
+struct Record {
+    u32 resume_pc, range;
+    std::string function;
+};
+
+struct Tables {
+    std::map<u32, Record> entries; // by guest address
+    std::vector<AddressRange> ranges;
+
+    void add(const Function& function, const Emitter& emitter, SourceFiles& files);
+    std::string text(const GuestCode& code) const;
+};
+
+// One range for every function entry; those of one stretch name it whole.
+void Tables::add(const Function& function, const Emitter& emitter, SourceFiles& files) {
+    const auto entry = [&](u32 address) {
+        const std::string name = emitter.function_name(address);
+        files.declare(name);
+        entries[address] = {0, (u32)ranges.size(), name};
+        ranges.push_back({function.entry, function.end});
+    };
+    entry(function.entry);
+    const u32 range = (u32)ranges.size() - 1;
+    for (const u32 address : function.more_entries) entry(address);
+    for (const u32 label : function.labels)
+        entries.try_emplace(label, Record{label, range, emitter.function_name(function.entry)});
+}
+
+std::string Tables::text(const GuestCode& code) const {
+    if (entries.size() > 0xFFFF)
+        throw std::runtime_error(format("{} entries are more than the index can name", entries.size()));
+    const Segment& segment = code.segments.front();
+    const u32 first = segment.run, last = entries.rbegin()->first;
+    std::string out = "static const GameEntryRecord game_entry_table[] = {\n";
+    for (const auto& [address, record] : entries)
+        out += format("    {{0x{:08X}, 0x{:X}, {}, 1, {}}},\n", address, record.resume_pc, record.range,
+                      record.function);
+    out += "};\n\nstatic const GameCodeRange game_code_ranges[] = {\n";
+    for (const AddressRange& range : ranges)
+        out += format("    {{0x{:08X}, 0x{:X}}},\n", range.start, range.end - range.start);
+    out += "};\n\nstatic const u16 game_entry_index[] = {";
+    u32 number = 0, column = 0;
+    for (u32 address = first; address <= last; address += 4)
+        out += format("{}{},", column++ % 16 ? " " : "\n    ", entries.count(address) ? ++number : 0);
+    out += "\n};\n\n";
+    constexpr u32 page = 0x800;
+    out += format("static const GameModule this_module = {{\n    game_entry_table, {}, game_code_ranges, {}, "
+                  "game_entry_index, {},\n"
+                  "    0x{:X}, 0x{:X}, 0x{:X}}};\n\n",
+                  entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first),
+                  physical(first) & ~(page - 1), (physical(segment.end()) + page - 1) & ~(page - 1));
+    return out + "#include \"recompiled/linked_game.h\"\n";
+}
+
+} // namespace
+
+ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions& options) {
+    GuestCode code;
+    code.segments.push_back({game.load_address, game.load_address, game.load_address, words_of(game.bytes)});
+    code.entries = game.entries;
+    const Discovery found = discover(code, {game.whole_image});
+    if (found.functions.empty()) throw std::runtime_error("no code found in the executable");
+    Emitter emitter(code, found, game.emit);
+    SourceFiles files(options.folder, options.stem, options.binding, options.parts);
+    Tables tables;
+    for (const Function& function : found.functions) {
+        std::string text = emitter.function(function);
+        if (!function.more_entries.empty()) text += emitter.shared_stretch(function);
+        files.add_function(std::move(text));
+        tables.add(function, emitter, files);
+    }
+    files.write(tables.text(code));
+    return {(u32)found.functions.size(), (u32)tables.entries.size(), (u32)found.unknown_targets.size(),
+            (u32)found.code.size()};
+}

@@ -1,0 +1,84 @@
+// The code generator. `game` compiles a game's executable into the program's game module, `bios` a BIOS image
+// into a module that is linked in or, on a player's machine, built as a library.
+#include "bios_module.h"
+#include "game_module.h"
+
+#include <cstring>
+#include <fmt/format.h>
+#include <map>
+#include <stdexcept>
+
+namespace {
+
+constexpr const char* usage = "usage: recompiler game --exe FILE --out FOLDER --stem NAME [--parts N]\n"
+                              "       recompiler bios --image FILE --out FOLDER --stem NAME [--parts N]\n"
+                              "                       [--name TEXT] [--linked] [--shipped]\n";
+
+class Arguments {
+  public:
+    Arguments(int count, char** values) {
+        for (int i = 2; i < count; i++) {
+            const std::string name = values[i];
+            if (name.rfind("--", 0) != 0)
+                throw std::runtime_error(fmt::format("what is '{}'?\n{}", name, usage));
+            const bool has_value = i + 1 < count && std::string(values[i + 1]).rfind("--", 0) != 0;
+            given[name.substr(2)] = has_value ? values[++i] : "";
+        }
+    }
+    std::string required(const std::string& name) const {
+        const auto found = given.find(name);
+        if (found == given.end() || found->second.empty())
+            throw std::runtime_error(fmt::format("--{} is missing\n{}", name, usage));
+        return found->second;
+    }
+    std::string optional(const std::string& name, const std::string& otherwise) const {
+        const auto found = given.find(name);
+        return found == given.end() ? otherwise : found->second;
+    }
+    bool has(const std::string& name) const { return given.count(name); }
+
+  private:
+    std::map<std::string, std::string> given;
+};
+
+ModuleOptions module_options(const Arguments& arguments) {
+    ModuleOptions options;
+    options.folder = arguments.required("out");
+    options.stem = arguments.required("stem");
+    options.parts = (u32)std::stoul(arguments.optional("parts", "1"));
+    std::filesystem::create_directories(options.folder);
+    return options;
+}
+
+void report(const ModuleCounts& counts) {
+    fmt::print("{} functions, {} labels, {} targets without code, {} instructions\n", counts.functions,
+               counts.labels, counts.unknown_targets, counts.instructions);
+}
+
+void compile_game(const Arguments& arguments) {
+    const std::vector<u8> exe = read_whole_file(arguments.required("exe"), 0x800000);
+    if (exe.size() <= 0x800 || memcmp(exe.data(), "PS-X EXE", 8)) throw std::runtime_error("not a PS-X EXE");
+    const std::vector<u32> header = words_of(std::span(exe).first(0x800));
+    GameModuleInput game;
+    game.load_address = header[6];
+    game.bytes = {exe.begin() + 0x800, exe.end()};
+    game.entries = {header[4]};
+    report(write_game_module(game, module_options(arguments)));
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    try {
+        const std::string command = argc > 1 ? argv[1] : "";
+        const Arguments arguments(argc, argv);
+        if (command == "game")
+            compile_game(arguments);
+        else
+            throw std::runtime_error(usage);
+        return 0;
+    } catch (const std::exception& error) {
+        fmt::print(stderr, "recompiler: {}\n", error.what());
+        return 1;
+    }
+}

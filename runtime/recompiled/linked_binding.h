@@ -1,0 +1,45 @@
+// What generated code calls when it is linked into the program: the runtime by name, the support routines
+// inlined.
+#pragma once
+
+#include "core/bios_call_hook.h"
+#include "core/bios_modules.h"
+#include "core/code_guards.h"
+#include "core/dispatch.h"
+#include "core/exception_entries.h"
+#include "core/game_entry.h"
+#include "core/gte.h"
+#include "core/interrupt_poll.h"
+#include "core/pipeline_timing.h"
+#include "core/precision_geometry.h"
+#include "frontend/host_services.h"
+#include "recompiled/instruction_support.h"
+
+SUPPORT_ROUTINE void enter_function(u32 key) {
+    gen_call_depth++;
+    current_function_pc = key;
+}
+
+SUPPORT_ROUTINE void exit_function(void) {
+    if (gen_call_depth > 0 && --gen_call_depth == 0) flush_cycles();
+}
+
+SUPPORT_ROUTINE void poll(CpuContext* ctx) { psx_checkpoint(ctx); }
+
+SUPPORT_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
+    flush_cycles();
+    const u32 outer = checkpoint_target_pc;
+    checkpoint_target_pc = target;
+    psx_checkpoint(ctx);
+    checkpoint_target_pc = outer;
+}
+
+SUPPORT_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
+    flush_cycles();
+    ctx->hilo_ready_cycle = cycle_counter + cycles;
+}
+
+SUPPORT_ROUTINE void begin_store(u32 pc, u32 address) {
+    (void)address;
+    store_pc = pc;
+}
