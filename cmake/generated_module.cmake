@@ -1,3 +1,5 @@
+# add_bios_module(NAME GUEST_PROGRAM TEXT [options]) compiles a BIOS image: the object library NAME, which makes the
+# program that it is linked into hold the backend NAME, shown as TEXT.
 # add_game_module(NAME GUEST_PROGRAM) compiles a guest program's code: the object library NAME, which makes the
 # program that it is linked into hold that game.
 set(GENERATED_PARTS 8)
@@ -11,10 +13,10 @@ function(generated_sources out folder stem)
   set(${out} ${sources} PARENT_SCOPE)
 endfunction()
 
-function(add_generated_library name sources)
+function(add_generated_library name folder sources)
   add_library(${name} OBJECT ${sources})
   target_link_libraries(${name} PUBLIC runtime_needs)
-  set_target_properties(${name} PROPERTIES C_VISIBILITY_PRESET hidden)
+  set_target_properties(${name} PROPERTIES C_VISIBILITY_PRESET hidden GENERATED_FOLDER ${folder})
 endfunction()
 
 function(add_game_module name guest_program)
@@ -27,5 +29,19 @@ function(add_game_module name guest_program)
     DEPENDS recompiler ${guest_program} ${exe}
     COMMENT "Recompiling ${guest_program}"
     VERBATIM)
-  add_generated_library(${name} "${sources}")
+  add_generated_library(${name} ${folder} "${sources}")
+endfunction()
+
+function(add_bios_module name guest_program text)
+  get_target_property(image ${guest_program} GUEST_IMAGE)
+  set(folder ${CMAKE_CURRENT_BINARY_DIR}/${name})
+  generated_sources(sources ${folder} ${name})
+  add_custom_command(
+    OUTPUT ${sources}
+    COMMAND recompiler bios --image ${image} --out ${folder} --stem ${name} --name ${text} --linked --parts
+            ${GENERATED_PARTS} ${ARGN}
+    DEPENDS recompiler ${guest_program} ${image}
+    COMMENT "Recompiling ${guest_program}"
+    VERBATIM)
+  add_generated_library(${name} ${folder} "${sources}")
 endfunction()

@@ -171,6 +171,7 @@ class Finder {
         if (i.op == Op::jal) {
             if (const u32 target = code.run_address(i.target(pc))) add_entry(target);
         } else if (i.jump_to_register() && jumped_to.kind == Value::constant) {
+            found.far_jumps.insert(jumped_to.base);
             if (const u32 target = code.run_address(jumped_to.base)) add_entry(target);
         } else if (i.op == Op::j || i.conditional_branch()) {
             const u32 target = i.target(pc);
@@ -289,7 +290,7 @@ class Finder {
             const u32 limit = next == starts.end() ? segment.end() : *next;
             const auto last = std::prev(std::lower_bound(body.begin(), body.end(), limit));
             Function function{*start, *last + (decode(code.word(*last)).transfers() ? 8u : 4u), {}, {}};
-            add_labels(function);
+            add_labels(function, limit);
             found.functions.push_back(std::move(function));
         }
     }
@@ -317,13 +318,13 @@ class Finder {
         }
     }
 
-    void add_labels(Function& function) const {
-        for (auto l = labels.lower_bound(function.entry); l != labels.end() && *l < function.end; ++l)
+    void add_labels(Function& function, u32 limit) const {
+        for (auto l = labels.lower_bound(function.entry); l != labels.end() && *l < limit; ++l)
             if (found.code.count(*l)) function.labels.push_back(*l);
-        for (auto e = entries.upper_bound(function.entry); e != entries.end() && *e < function.end; ++e)
+        for (auto e = entries.upper_bound(function.entry); e != entries.end() && *e < limit; ++e)
             if (found.code.count(*e)) function.labels.push_back(*e), function.more_entries.push_back(*e);
         for (const AddressRange& range : code.patched)
-            for (u32 pc = std::max(range.start, function.entry); pc < std::min(range.end, function.end);
+            for (u32 pc = std::max(range.start, function.entry); pc < std::min(range.end, limit);
                  pc += 4)
                 if (found.code.count(pc)) function.labels.push_back(pc);
         std::sort(function.labels.begin(), function.labels.end());

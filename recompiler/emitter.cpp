@@ -222,13 +222,10 @@ std::string Emitter::load(const Instruction& i, u32) const {
 std::string Emitter::trap(const Instruction& i, u32 pc) const {
     if (game()) return {};
     if (i.op == Op::add || i.op == Op::addi)
-        return format(
-            "if (sum_overflows({}, {})) {{ ctx->resume_pc = 0x{:08X}; psx_overflow_exception(ctx); }} ",
-            reg(i.rs()), i.op == Op::add ? reg(i.rt()) : hex((u32)i.offset()), pc);
-    const u32 misaligned = access_bytes(i.op) - 1;
-    if (!misaligned) return {};
-    return format("if (({}) & {}) psx_address_error(ctx, {}, 0x{:08X}); ", address(i), misaligned, address(i),
-                  pc);
+        return format("check_sum(ctx, {}, {}, 0x{:08X}); ", reg(i.rs()),
+                      i.op == Op::add ? reg(i.rt()) : hex((u32)i.offset()), pc);
+    const u32 bytes = access_bytes(i.op);
+    return bytes > 1 ? format("check_address(ctx, {}, {}, 0x{:08X}); ", address(i), bytes, pc) : "";
 }
 
 // Widescreen may want another result than the game's own.

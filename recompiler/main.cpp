@@ -1,6 +1,7 @@
 // The code generator. `game` compiles a game's executable into the program's game module, `bios` a BIOS image
 // into a module that is linked in or, on a player's machine, built as a library.
 #include "bios_module.h"
+#include "bios_study.h"
 #include "game_module.h"
 
 #include <cstring>
@@ -66,6 +67,17 @@ void compile_game(const Arguments& arguments) {
     report(write_game_module(game, module_options(arguments)));
 }
 
+void compile_bios(const Arguments& arguments) {
+    const BiosImage image = study_bios(arguments.required("image"), arguments.optional("name", arguments.required("stem")),
+                                       arguments.has("shipped"));
+    fmt::print("kernel 0x{:X} to 0x{:X} from 0x{:X}, shell of 0x{:X} bytes from 0x{:X}, {} rewritten ranges\n",
+               image.kernel.start, image.kernel.end, image.kernel_rom_offset, image.shell_bytes, image.shell_rom_offset,
+               image.patched.size());
+    ModuleOptions options = module_options(arguments);
+    options.binding = arguments.has("linked") ? Binding::linked : Binding::tables;
+    report(write_bios_module(image, options));
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -74,6 +86,8 @@ int main(int argc, char** argv) {
         const Arguments arguments(argc, argv);
         if (command == "game")
             compile_game(arguments);
+        else if (command == "bios")
+            compile_bios(arguments);
         else
             throw std::runtime_error(usage);
         return 0;

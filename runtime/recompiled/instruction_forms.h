@@ -59,7 +59,16 @@ SUPPORT_ROUTINE void divide_unsigned(CpuContext* ctx, u32 a, u32 b) {
     hilo_busy(ctx, DIVIDE_LATENCY);
 }
 
-SUPPORT_ROUTINE int sum_overflows(u32 a, u32 b) { return (~(a ^ b) & (a ^ (a + b))) >> 31; }
+// ADD and ADDI stop the run when the sum doesn't fit, and so do misaligned accesses.
+SUPPORT_ROUTINE void check_sum(CpuContext* ctx, u32 a, u32 b, u32 pc) {
+    if (LIKELY(!((~(a ^ b) & (a ^ (a + b))) >> 31))) return;
+    ctx->resume_pc = pc;
+    psx_overflow_exception(ctx);
+}
+
+SUPPORT_ROUTINE void check_address(CpuContext* ctx, u32 address, u32 bytes, u32 pc) {
+    if (UNLIKELY(address & (bytes - 1))) psx_address_error(ctx, address, pc);
+}
 
 // MFC0: the register as it was before the instruction's own cycle; arrives like a load without overlap.
 SUPPORT_ROUTINE u32 move_from_cop0(CpuContext* ctx, u32 reg, u32 rt) {

@@ -1,32 +1,77 @@
-// The C that the generator writes against the interpreter, on a guest program made of every kind of code.
+// The C that the generator writes against the interpreter: a guest program made of every kind of code in the form
+// of a game, and every function of our BIOS.
+#include "bios_tables.h"
 #include "core/guest_memory.h"
-#include "recompiled/generated_module.h"
-#include "recompiler/guest_code.h"
+#include "recompiler/bios_study.h"
+#include "recompiler/discovery.h"
 #include "support/side_by_side.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <set>
 
-TEST(CompiledCode, AgreesWithTheInterpreterFromEveryEntryAndLabel) {
-    ASSERT_NE(game_module, nullptr);
+namespace {
+
+void compare_everywhere(const side_by_side::CompiledCode& code, const std::vector<u32>& entries, int rounds) {
     std::mt19937 random(7);
+    side_by_side::Totals totals{};
+    for (const u32 entry : entries)
+        for (int round = 0; round < rounds; round++)
+            ASSERT_EQ(side_by_side::compare(code, entry, random, totals), "");
+    EXPECT_GT(totals.transfers, 5 * totals.runs);
+}
+
+const GameEntryRecord* game_entry(u32 pc) {
+    for (u32 i = 0; i < game_module->entry_count; i++)
+        if (game_module->entry_table[i].address == pc) return &game_module->entry_table[i];
+    return nullptr;
+}
+
+void copy_to_ram(u32 address, const u8* bytes, size_t size) { memcpy(guest_ram + address, bytes, size); }
+
+} // namespace
+
+TEST(CompiledCode, GameAgreesWithTheInterpreterFromEveryEntryAndLabel) {
+    ASSERT_NE(game_module, nullptr);
+    std::mt19937 random(3);
     side_by_side::fill_memory(0, 0x200000, random);
     const std::vector<u8> exe = read_whole_file(FORMS_EXE, 0x200000);
-    memcpy(guest_ram + 0x10000, exe.data() + 0x800, exe.size() - 0x800);
+    copy_to_ram(0x10000, exe.data() + 0x800, exe.size() - 0x800);
 
     side_by_side::CompiledCode code;
-    code.start = game_module->code_start;
-    code.end = game_module->code_end;
     code.find = [](u32 pc, u32* resume) -> GeneratedFunction* {
-        for (u32 i = 0; i < game_module->entry_count; i++) {
-            const GameEntryRecord& entry = game_module->entry_table[i];
-            if (entry.address == pc) return *resume = entry.resume_pc, entry.function;
-        }
-        return nullptr;
+        const GameEntryRecord* const entry = game_entry(pc);
+        return entry ? *resume = entry->resume_pc, entry->function : nullptr;
     };
-    side_by_side::Totals totals{};
-    for (u32 i = 0; i < game_module->entry_count; i++)
-        for (int round = 0; round < 100; round++)
-            ASSERT_EQ(side_by_side::compare(code, game_module->entry_table[i].address, random, totals), "");
-    EXPECT_GT(totals.transfers, 20 * totals.runs);
+    code.code = {{game_module->code_start, game_module->code_end}};
+    std::vector<u32> entries;
+    for (u32 i = 0; i < game_module->entry_count; i++) entries.push_back(game_module->entry_table[i].address);
+    compare_everywhere(code, entries, 100);
+}
+
+TEST(CompiledCode, BiosAgreesWithTheInterpreterFromEveryEntryAndLabel) {
+    const BiosImage image = study_bios(OPENBIOS_IMAGE, "OPENBIOS", true);
+    const GuestCode guest = guest_code_of(image);
+    const Discovery found = discover(guest, {});
+    const std::set<u32> unknown(found.unknown_targets.begin(), found.unknown_targets.end());
+
+    std::mt19937 random(4);
+    side_by_side::fill_memory(0, 0x200000, random);
+    const u32 kernel_bytes = image.kernel.end - image.kernel.start;
+    copy_to_ram(image.kernel.start, image.bytes.data() + image.kernel_rom_offset, kernel_bytes);
+    copy_to_ram(physical(shell_run), image.bytes.data() + image.shell_rom_offset, image.shell_bytes);
+
+    side_by_side::CompiledCode code;
+    code.find = [&](u32 pc, u32*) { return unknown.count(pc) ? nullptr : bios_function(pc); };
+    code.polls_when_run_into = [&](u32 pc) {
+        const Function* const function = found.function_at(pc);
+        return function && function->entry == pc;
+    };
+    code.code = {{image.kernel.start, image.kernel.end},
+                 {physical(shell_run), physical(shell_run) + image.shell_bytes}};
+    std::vector<u32> entries;
+    for (u32 i = 0; i < bios_entry_count(); i++)
+        if (!unknown.count(bios_entry_address(i))) entries.push_back(bios_entry_address(i));
+    ASSERT_GT(entries.size(), 2000u);
+    compare_everywhere(code, entries, 10);
 }

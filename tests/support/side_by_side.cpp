@@ -57,7 +57,8 @@ void note_store(u32 address, u32 value, u32 width) {
         return;
     }
     const u32 offset = address & 0x1FFFFFFF & guest_ram_mask;
-    if (offset + width > running_code->start && offset < running_code->end) end_run("code overwritten");
+    for (const auto& [start, end] : running_code->code)
+        if (offset + width > start && offset < end) end_run("code overwritten");
     for (const u32 word : {offset & ~3u, (offset + width - 1) & ~3u & guest_ram_mask}) {
         u32 old;
         memcpy(&old, guest_ram + word, 4);
@@ -101,7 +102,7 @@ void run_interpreted(const CompiledCode& code, CpuContext* ctx, u32 pc) {
             precise_slice_active = 0;
             if (interp_fault.raised) end_run(interp_fault.message);
             pc = moved ? ctx->resume_pc : next;
-            if (moved && pc == 0x80000080) end_run("exception");
+            if (moved && (pc == 0x80000080 || pc == 0xBFC00180)) end_run("exception");
             if (moved || code.polls_when_run_into(pc)) {
                 interp_commit_load(ctx);
                 note_transfer(ctx, pc);
@@ -227,6 +228,11 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     return {};
 }
 
+// Memory answers for itself.
+bool is_device(u32 address) {
+    return run && !in_ram(address) && (address & 0x1FF80000) != 0x1FC00000 && (address & 0x1FFFFC00) != 0x1F800000;
+}
+
 u32 device_answer(u32 address) { return (u32)mix(address, psx_current_cycle()); }
 
 } // namespace side_by_side
@@ -241,13 +247,13 @@ u32 __real_psx_read8(u32 address);
 int __real_psx_checkpoint(CpuContext* ctx);
 
 u32 __wrap_psx_read32(u32 address) {
-    return run && !in_ram(address) ? device_answer(address) : __real_psx_read32(address);
+    return is_device(address) ? device_answer(address) : __real_psx_read32(address);
 }
 u32 __wrap_psx_read16(u32 address) {
-    return run && !in_ram(address) ? device_answer(address) & 0xFFFF : __real_psx_read16(address);
+    return is_device(address) ? device_answer(address) & 0xFFFF : __real_psx_read16(address);
 }
 u32 __wrap_psx_read8(u32 address) {
-    return run && !in_ram(address) ? device_answer(address) & 0xFF : __real_psx_read8(address);
+    return is_device(address) ? device_answer(address) & 0xFF : __real_psx_read8(address);
 }
 
 int __wrap_psx_checkpoint(CpuContext* ctx) {

@@ -20,7 +20,7 @@ struct CompiledCode {
     std::function<GeneratedFunction*(u32 pc, u32* resume_pc)> find;
     // Running into this address from above is a transfer too (BIOS code).
     std::function<bool(u32 pc)> polls_when_run_into = [](u32) { return false; };
-    u32 start, end; // physical; a run that writes here ends, for only the interpreter would notice
+    std::vector<std::pair<u32, u32>> code; // physical; a run that writes here ends: only the interpreter notices
 };
 
 struct Totals {
