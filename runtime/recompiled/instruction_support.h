@@ -147,27 +147,4 @@ SUPPORT_ROUTINE u16 load_half_delayed(CpuContext* ctx, u32 address, u32 rt, u32 
     return half;
 }
 
-// LWL and LWR merge an aligned word into the register's old value, SWL and SWR the register into memory.
-SUPPORT_ROUTINE u32 load_word_left(CpuContext* ctx, u32 address, u32 old, u32 rt, u32 mask) {
-    const u32 word = load_word_delayed(ctx, address & ~3u, rt, mask);
-    const u32 shift = 24 - 8 * (address & 3);
-    return (old & ((1u << shift) - 1)) | word << shift;
-}
-
-SUPPORT_ROUTINE u32 load_word_right(CpuContext* ctx, u32 address, u32 old, u32 rt, u32 mask) {
-    const u32 word = load_word_delayed(ctx, address & ~3u, rt, mask);
-    const u32 shift = 8 * (address & 3);
-    return (old & ~(0xFFFFFFFFu >> shift)) | word >> shift;
-}
-
-SUPPORT_ROUTINE void store_word_left(CpuContext* ctx, u32 address, u32 value) {
-    const u32 aligned = address & ~3u;
-    const u32 shift = 24 - 8 * (address & 3);
-    ctx->write32(aligned, (ctx->read32(aligned) & ~(0xFFFFFFFFu >> shift)) | value >> shift);
-}
-
-SUPPORT_ROUTINE void store_word_right(CpuContext* ctx, u32 address, u32 value) {
-    const u32 aligned = address & ~3u;
-    const u32 shift = 8 * (address & 3);
-    ctx->write32(aligned, (ctx->read32(aligned) & ((1u << shift) - 1)) | value << shift);
-}
+#include "recompiled/unaligned_words.h"

@@ -6,6 +6,7 @@
 #include "core/bios_modules.h"
 #include "core/guest_memory.h"
 #include "core/pipeline_timing.h"
+#include "recompiled/compiler_hints.h"
 #include "recompiled/generated_module.h"
 
 // Of the whole module; its main file defines them.
@@ -49,6 +50,8 @@ SUPPORT_ROUTINE u32 load_word_delayed(CpuContext* ctx, u32 address, u32 rt, u32 
     flush_before_access(address);
     return runtime_table->psx_read32_delayed(ctx, address, rt, mask);
 }
+
+#include "recompiled/unaligned_words.h"
 
 SUPPORT_ROUTINE u16 load_half_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
     flush_before_access(address);
