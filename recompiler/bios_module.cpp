@@ -18,11 +18,17 @@ struct Entry {
     u32 start, end; // keys of the function around it
 };
 
+EmitOptions bios_form(const ModuleOptions& options) {
+    EmitOptions form;
+    form.straight_code = options.binding == Binding::linked;
+    return form;
+}
+
 class BiosModuleWriter {
   public:
     BiosModuleWriter(const BiosImage& image, const ModuleOptions& options)
         : image(image), options(options), code(guest_code_of(image)), found(discover(code, {})),
-          emitter(code, found, emit_options),
+          emit_options(bios_form(options)), emitter(code, found, emit_options),
           files(options.folder, options.stem, options.binding, options.parts) {}
 
     ModuleCounts write() {
@@ -43,7 +49,7 @@ class BiosModuleWriter {
     const ModuleOptions& options;
     const GuestCode code;
     const Discovery found;
-    const EmitOptions emit_options{};
+    const EmitOptions emit_options;
     Emitter emitter;
     SourceFiles files;
     std::string stubs;

@@ -1,5 +1,7 @@
 #include "emitter.h"
 
+#include "emitter_text.h"
+
 #include <fmt/format.h>
 
 using fmt::format;
@@ -7,74 +9,6 @@ using fmt::format;
 namespace {
 
 constexpr u32 cache_line = 16;
-
-std::string hex(u32 value) { return value < 10 ? format("{}", value) : format("0x{:X}", value); }
-
-std::string reg(u32 n) { return n ? format("R({})", n) : "0u"; }
-
-std::string address(const Instruction& i) {
-    if (i.rs() == 0) return hex((u32)i.offset());
-    return i.offset() ? format("{} + {}", reg(i.rs()), hex((u32)i.offset())) : reg(i.rs());
-}
-
-// The value of an instruction that only computes.
-std::string computed(const Instruction& i) {
-    const std::string s = reg(i.rs()), t = reg(i.rt());
-    const u32 immediate = i.immediate(), extended = (u32)i.offset();
-    switch (i.op) {
-    case Op::sll: return i.shift() ? format("{} << {}", t, i.shift()) : t;
-    case Op::srl: return format("{} >> {}", t, i.shift());
-    case Op::sra: return format("(u32)((i32){} >> {})", t, i.shift());
-    case Op::sllv: return format("{} << ({} & 31)", t, s);
-    case Op::srlv: return format("{} >> ({} & 31)", t, s);
-    case Op::srav: return format("(u32)((i32){} >> ({} & 31))", t, s);
-    case Op::add:
-    case Op::addu: return i.rt() == 0 ? s : i.rs() == 0 ? t : format("{} + {}", s, t);
-    case Op::sub:
-    case Op::subu: return format("{} - {}", s, t);
-    case Op::and_: return format("{} & {}", s, t);
-    case Op::or_: return i.rt() == 0 ? s : i.rs() == 0 ? t : format("{} | {}", s, t);
-    case Op::xor_: return format("{} ^ {}", s, t);
-    case Op::nor: return format("~({} | {})", s, t);
-    case Op::slt: return format("(i32){} < (i32){}", s, t);
-    case Op::sltu: return format("{} < {}", s, t);
-    case Op::addi:
-    case Op::addiu: return i.rs() == 0 ? hex(extended) : extended ? format("{} + {}", s, hex(extended)) : s;
-    case Op::slti: return format("(i32){} < {}", s, i.offset());
-    case Op::sltiu: return format("{} < {}u", s, hex(extended));
-    case Op::andi: return format("{} & {}", s, hex(immediate));
-    case Op::ori: return i.rs() == 0 ? hex(immediate) : format("{} | {}", s, hex(immediate));
-    case Op::xori: return format("{} ^ {}", s, hex(immediate));
-    case Op::lui: return hex(immediate << 16);
-    default: return {};
-    }
-}
-
-u32 destination(const Instruction& i) { return i.word >> 26 ? i.rt() : i.rd(); }
-
-std::string plain_condition(const Instruction& i) {
-    const std::string s = reg(i.rs()), t = reg(i.rt());
-    switch (i.op) {
-    case Op::beq: return i.rs() == i.rt() ? "1" : format("{} == {}", s, t);
-    case Op::bne: return i.rs() == i.rt() ? "0" : format("{} != {}", s, t);
-    case Op::blez: return format("(i32){} <= 0", s);
-    case Op::bgtz: return format("(i32){} > 0", s);
-    case Op::bltz:
-    case Op::bltzal: return format("(i32){} < 0", s);
-    default: return format("(i32){} >= 0", s);
-    }
-}
-
-u32 access_bytes(Op op) {
-    switch (op) {
-    case Op::lw:
-    case Op::sw: return 4;
-    case Op::lh:
-    case Op::lhu:
-    case Op::sh: return 2;
-    default: return 1;
-    }
-}
 
 } // namespace
 
@@ -125,6 +59,7 @@ std::string Emitter::shared_stretch(const Function& function) {
 }
 
 void Emitter::body() {
+    general_entries.clear();
     bool falls_here = !in_stretch;
     for (u32 pc = current->entry; pc < current->end; pc += 4) {
         if (!found.code.count(pc)) {
@@ -135,6 +70,8 @@ void Emitter::body() {
         const bool label = current->has_label(pc);
         if (!falls_here && !label) continue; // only a function's first words, left out of a shared stretch
         if (label) out += format("L_{:08X}:\n", pc);
+        if ((label || pc == current->entry) && begins_straight(pc)) straight_stretch(pc);
+        if (general_entries.count(pc)) out += format("G_{:08X}:\n", pc);
         const Instruction i = decode(code.word(pc));
         patch_guard(pc);
         if (game() && (label || pc == current->entry)) block_gate(pc);
@@ -258,10 +195,10 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
     case Op::sw: return format("store_word(ctx, {}, {}, {});", at, address(i), t);
     case Op::swl: return format("merge_word_left(ctx, {}, {}, {});", at, address(i), t);
     case Op::swr: return format("merge_word_right(ctx, {}, {}, {});", at, address(i), t);
-    case Op::mult: return format("multiply_signed(ctx, {}, {});", s, t);
-    case Op::multu: return format("multiply_unsigned(ctx, {}, {});", s, t);
-    case Op::div: return format("divide_signed(ctx, {}, {});", s, t);
-    case Op::divu: return format("divide_unsigned(ctx, {}, {});", s, t);
+    case Op::mult: return format("hilo_busy(ctx, multiply_signed(ctx, {}, {}));", s, t);
+    case Op::multu: return format("hilo_busy(ctx, multiply_unsigned(ctx, {}, {}));", s, t);
+    case Op::div: return format("hilo_busy(ctx, divide_signed(ctx, {}, {}));", s, t);
+    case Op::divu: return format("hilo_busy(ctx, divide_unsigned(ctx, {}, {}));", s, t);
     case Op::mfhi: return format("{}ctx->hi; psx_hilo_stall(ctx);", into_rd);
     case Op::mflo: return format("{}ctx->lo; psx_hilo_stall(ctx);", into_rd);
     case Op::mthi: return format("ctx->hi = {};", s);

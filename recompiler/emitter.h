@@ -3,6 +3,7 @@
 #pragma once
 
 #include "discovery.h"
+#include "load_shadow.h"
 
 #include <set>
 #include <string>
@@ -13,6 +14,7 @@ enum class CodeForm { bios, game };
 // code can be stopped before each block for an exact interrupt, calls hooks, and runs on into its neighbour.
 struct EmitOptions {
     CodeForm form = CodeForm::bios;
+    bool straight_code = false; // write stretches in RAM a second time, without bookkeeping (linked modules)
     std::set<u32> function_hooks; // physical addresses, as are all of these
     std::set<u32> instruction_hooks;
     std::set<u32> widescreen_sites;
@@ -63,4 +65,26 @@ class Emitter {
     void leave(const std::string& target);
     void run_into(u32 next);
     std::string exit() const;
+
+    // Straight code (straight_code.cpp).
+    struct Straight {
+        u32 start;
+        LoadShadow loads;
+        u32 spent = 0; // cycles that the clock doesn't know yet
+        u32 end = 0;   // behind the last instruction
+    };
+    std::set<u32> general_entries; // where a stretch goes on in the general form
+    bool begins_straight(u32 pc) const;
+    bool runs_straight(const Instruction& i, u32 pc) const;
+    void straight_stretch(u32 start);
+    void straight_body(Straight& at);
+    bool straight_transfer(Straight& at, const Instruction& i, u32 pc);
+    std::string reason_to_leave(const Straight& at, const Instruction& i) const;
+    void straight_instruction(Straight& at, const Instruction& i, u32 pc);
+    std::string straight_value(const Instruction& i) const;
+    void settle(Straight& at);
+    std::string load_state(const LoadShadow& loads) const;
+    void go_on_generally(const Straight& at, u32 pc, const std::string& condition);
+    void straight_edge(const Straight& at, u32 target);
+    void straight_leave(const Straight& at, const std::string& target);
 };

@@ -70,7 +70,10 @@ ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions&
     code.entries = game.entries;
     const Discovery found = discover(code, {game.whole_image});
     if (found.functions.empty()) throw std::runtime_error("no code found in the executable");
-    Emitter emitter(code, found, game.emit);
+    EmitOptions form = game.emit;
+    form.form = CodeForm::game;
+    form.straight_code = options.binding == Binding::linked;
+    Emitter emitter(code, found, form);
     SourceFiles files(options.folder, options.stem, options.binding, options.parts);
     Tables tables;
     for (const Function& function : found.functions) {

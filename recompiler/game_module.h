@@ -10,7 +10,7 @@ struct GameModuleInput {
     std::vector<u8> bytes; // of the executable, without its header
     std::vector<u32> entries;
     bool whole_image = true;
-    EmitOptions emit{CodeForm::game, {}, {}, {}, {}};
+    EmitOptions emit; // hooks and sites
 };
 
 ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions& options);

@@ -54,17 +54,23 @@ u32 shadow_tape_io(int access, u32 address, u32 size, u32 value) {
 
 static bool segment_armed;
 
+static void switch_tape(ShadowState state) {
+    shadow_state = state;
+    shadow_replay_active = state == SHADOW_REPLAY;
+    refresh_plain_timing();
+}
+
 int shadow_record_begin() {
     if (shadow_state || shadow_replay_active || segment_armed) return 0;
     tape_length = 0;
     overflow = aborted = marked = 0;
-    shadow_state = SHADOW_RECORD;
+    switch_tape(SHADOW_RECORD);
     return 1;
 }
 
 int shadow_record_end(u32* count, int* mark) {
     if (shadow_state != SHADOW_RECORD) return 0;
-    shadow_state = SHADOW_OFF;
+    switch_tape(SHADOW_OFF);
     if (count) *count = tape_length;
     if (mark) *mark = marked;
     return !overflow && !aborted;
@@ -83,8 +89,7 @@ int shadow_replay_begin() {
     replay_position = 0;
     underrun = 0;
     mismatch = {};
-    shadow_state = SHADOW_REPLAY;
-    shadow_replay_active = 1;
+    switch_tape(SHADOW_REPLAY);
     return 1;
 }
 
@@ -97,8 +102,7 @@ int shadow_replay_end(u32* position, ShadowMismatch* first) {
 }
 
 void shadow_reset() {
-    shadow_state = SHADOW_OFF;
-    shadow_replay_active = 0;
+    switch_tape(SHADOW_OFF);
     marked = 0;
 }
 

@@ -155,6 +155,7 @@ static void bios_module_dispatch(CpuContext* ctx, u32 target, u32 stop) {
     const i32 outer = dispatch_depth;
     const u32 entry_sp = ctx->gpr[29];
     dispatch_depth = outer + 1;
+    begin_dispatch();
     for (;;) {
         run_target(ctx, target, stop);
         psx_rfe_unwind(ctx);

@@ -20,6 +20,11 @@ extern i32 gen_call_depth;      // generated functions on the host stack
 extern u32 current_function_pc; // key of the generated function entered last
 extern i32 generated_code_linked;
 
+// 1 while every mode is off that looks at single instructions, loads or polls; compiled code then leaves out
+// their bookkeeping. Whoever switches such a mode refreshes it; so do dispatch loops and full polls.
+extern u32 plain_timing;
+void refresh_plain_timing(void);
+
 typedef void GeneratedFunction(CpuContext* ctx);
 
 // What the dispatch loop of a BIOS module finds by key, in ascending order.

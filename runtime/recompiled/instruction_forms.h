@@ -25,21 +25,22 @@ SUPPORT_ROUTINE u32 multiply_latency(u32 magnitude) {
     return magnitude >= 0x100000 ? 14 : magnitude >= 0x800 ? 10 : 7;
 }
 
-SUPPORT_ROUTINE void multiply_signed(CpuContext* ctx, u32 a, u32 b) {
+// Multiplier and divider: the result stands at once, the answer is how long reading it would wait.
+SUPPORT_ROUTINE u32 multiply_signed(CpuContext* ctx, u32 a, u32 b) {
     const u64 product = (u64)((i64)(i32)a * (i32)b);
     ctx->hi = (u32)(product >> 32);
     ctx->lo = (u32)product;
-    hilo_busy(ctx, multiply_latency((i32)a < 0 ? ~a : a));
+    return multiply_latency((i32)a < 0 ? ~a : a);
 }
 
-SUPPORT_ROUTINE void multiply_unsigned(CpuContext* ctx, u32 a, u32 b) {
+SUPPORT_ROUTINE u32 multiply_unsigned(CpuContext* ctx, u32 a, u32 b) {
     const u64 product = (u64)a * b;
     ctx->hi = (u32)(product >> 32);
     ctx->lo = (u32)product;
-    hilo_busy(ctx, multiply_latency(a));
+    return multiply_latency(a);
 }
 
-SUPPORT_ROUTINE void divide_signed(CpuContext* ctx, u32 a, u32 b) {
+SUPPORT_ROUTINE u32 divide_signed(CpuContext* ctx, u32 a, u32 b) {
     if (b == 0) {
         ctx->lo = (i32)a < 0 ? 1 : 0xFFFFFFFF;
         ctx->hi = a;
@@ -50,13 +51,13 @@ SUPPORT_ROUTINE void divide_signed(CpuContext* ctx, u32 a, u32 b) {
         ctx->lo = (u32)((i32)a / (i32)b);
         ctx->hi = (u32)((i32)a % (i32)b);
     }
-    hilo_busy(ctx, DIVIDE_LATENCY);
+    return DIVIDE_LATENCY;
 }
 
-SUPPORT_ROUTINE void divide_unsigned(CpuContext* ctx, u32 a, u32 b) {
+SUPPORT_ROUTINE u32 divide_unsigned(CpuContext* ctx, u32 a, u32 b) {
     ctx->lo = b ? a / b : 0xFFFFFFFF;
     ctx->hi = b ? a % b : a;
-    hilo_busy(ctx, DIVIDE_LATENCY);
+    return DIVIDE_LATENCY;
 }
 
 // ADD and ADDI stop the run when the sum doesn't fit, and so do misaligned accesses.

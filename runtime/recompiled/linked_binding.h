@@ -26,12 +26,15 @@ SUPPORT_ROUTINE void exit_function(void) {
 
 SUPPORT_ROUTINE void poll(CpuContext* ctx) { psx_checkpoint(ctx); }
 
+SUPPORT_ROUTINE void begin_dispatch(void) { refresh_plain_timing(); }
+
 SUPPORT_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
     flush_cycles();
     const u32 outer = checkpoint_target_pc;
     checkpoint_target_pc = target;
     psx_checkpoint(ctx);
     checkpoint_target_pc = outer;
+    refresh_plain_timing(); // host code ran, or an interrupt
 }
 
 SUPPORT_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
@@ -43,3 +46,5 @@ SUPPORT_ROUTINE void begin_store(u32 pc, u32 address) {
     (void)address;
     store_pc = pc;
 }
+
+#include "recompiled/straight_code.h"

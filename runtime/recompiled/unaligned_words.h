@@ -5,16 +5,22 @@
 #include "core/cpu_context.h"
 #include "recompiled/compiler_hints.h"
 
-SUPPORT_ROUTINE u32 load_word_left(CpuContext* ctx, u32 address, u32 old, u32 rt, u32 mask) {
-    const u32 word = load_word_delayed(ctx, address & ~3u, rt, mask);
+SUPPORT_ROUTINE u32 merge_left(u32 address, u32 old, u32 word) {
     const u32 shift = 24 - 8 * (address & 3);
     return (old & ((1u << shift) - 1)) | word << shift;
 }
 
-SUPPORT_ROUTINE u32 load_word_right(CpuContext* ctx, u32 address, u32 old, u32 rt, u32 mask) {
-    const u32 word = load_word_delayed(ctx, address & ~3u, rt, mask);
+SUPPORT_ROUTINE u32 merge_right(u32 address, u32 old, u32 word) {
     const u32 shift = 8 * (address & 3);
     return (old & ~(0xFFFFFFFFu >> shift)) | word >> shift;
+}
+
+SUPPORT_ROUTINE u32 load_word_left(CpuContext* ctx, u32 address, u32 old, u32 rt, u32 mask) {
+    return merge_left(address, old, load_word_delayed(ctx, address & ~3u, rt, mask));
+}
+
+SUPPORT_ROUTINE u32 load_word_right(CpuContext* ctx, u32 address, u32 old, u32 rt, u32 mask) {
+    return merge_right(address, old, load_word_delayed(ctx, address & ~3u, rt, mask));
 }
 
 SUPPORT_ROUTINE void store_word_left(CpuContext* ctx, u32 address, u32 value) {

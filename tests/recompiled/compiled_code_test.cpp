@@ -43,6 +43,11 @@ TEST(CompiledCode, GameAgreesWithTheInterpreterFromEveryEntryAndLabel) {
         const GameEntryRecord* const entry = game_entry(pc);
         return entry ? *resume = entry->resume_pc, entry->function : nullptr;
     };
+    code.polls_between_functions = false;
+    code.begins_function = [](u32 pc) {
+        const GameEntryRecord* const entry = game_entry(pc);
+        return entry && entry->resume_pc == 0;
+    };
     code.code = {{game_module->code_start, game_module->code_end}};
     std::vector<u32> entries;
     for (u32 i = 0; i < game_module->entry_count; i++) entries.push_back(game_module->entry_table[i].address);
@@ -63,7 +68,8 @@ TEST(CompiledCode, BiosAgreesWithTheInterpreterFromEveryEntryAndLabel) {
 
     side_by_side::CompiledCode code;
     code.find = [&](u32 pc, u32*) { return unknown.count(pc) ? nullptr : bios_function(pc); };
-    code.polls_when_run_into = [&](u32 pc) {
+    code.polls_between_functions = true;
+    code.begins_function = [&](u32 pc) {
         const Function* const function = found.function_at(pc);
         return function && function->entry == pc;
     };

@@ -6,6 +6,7 @@
 #include "core/interpreter.h"
 #include "core/interpreter_calls.h"
 #include "core/interrupt_poll.h"
+#include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/pipeline_timing.h"
 #include "core/precise_slices.h"
@@ -80,7 +81,11 @@ void note_transfer(const CpuContext* ctx, u32 target) {
     if (run->transfers.size() >= transfers_max) longjmp(stop, 1);
 }
 
-void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc) {
+// With an interrupt pending, though not let through, every transfer polls and is compared. Without one compiled
+// code passes most of them by, and what is left to compare are the ends of functions.
+enum Polls { EVERY_POLL, QUIET_POLLS_PASS };
+
+void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc, Polls polls) {
     for (;;) {
         u32 resume = 0;
         GeneratedFunction* const function = code.find(pc, &resume);
@@ -88,10 +93,12 @@ void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc) {
         ctx->resume_pc = resume;
         function(ctx);
         pc = ctx->resume_pc;
+        if (polls == QUIET_POLLS_PASS) note_transfer(ctx, pc);
     }
 }
 
-void run_interpreted(const CompiledCode& code, CpuContext* ctx, u32 pc) {
+void run_interpreted(const CompiledCode& code, CpuContext* ctx, u32 pc, Polls polls) {
+    const bool notes_function = polls == QUIET_POLLS_PASS || code.polls_between_functions;
     u32 resume;
     while (code.find(pc, &resume)) {
         for (;;) {
@@ -103,7 +110,7 @@ void run_interpreted(const CompiledCode& code, CpuContext* ctx, u32 pc) {
             if (interp_fault.raised) end_run(interp_fault.message);
             pc = moved ? ctx->resume_pc : next;
             if (moved && (pc == 0x80000080 || pc == 0xBFC00180)) end_run("exception");
-            if (moved || code.polls_when_run_into(pc)) {
+            if (moved || (notes_function && code.begins_function(pc))) {
                 interp_commit_load(ctx);
                 note_transfer(ctx, pc);
                 if (at >> 28 != pc >> 28 || !code.find(pc, &resume)) break;
@@ -112,20 +119,23 @@ void run_interpreted(const CompiledCode& code, CpuContext* ctx, u32 pc) {
     }
 }
 
-void start_clock() {
+void start_clock(Polls polls) {
     psx_clock_reset();
     cycle_counter = events_done_cycle = 1000;
-    next_event_deadline = ~0ull; // no device is part of this
+    next_event_deadline = 40000; // ends the run, no device is part of this
+    i_stat = i_mask = polls == EVERY_POLL;
+    fast_m = 0;
+    refresh_plain_timing();
     gen_call_depth = 0;
     interp_load_slot = {};
     interp_fault = {};
 }
 
-template <typename Work> Run record(CpuContext* ctx, Work&& work) {
+template <typename Work> Run record(CpuContext* ctx, Polls polls, Work&& work) {
     static Run current;
     current = {};
     run = &current;
-    start_clock();
+    start_clock(polls);
     if (!setjmp(stop)) work(ctx);
     run = nullptr;
     for (auto old = current.overwritten.rbegin(); old != current.overwritten.rend(); ++old)
@@ -204,24 +214,30 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     u32 tags[ICACHE_WORDS];
     memcpy(tags, icache_tags, sizeof tags);
 
+    const Polls polls = random() % 2 ? EVERY_POLL : QUIET_POLLS_PASS;
     ctx = start;
-    const Run interpreted = record(&ctx, [&](CpuContext* c) { run_interpreted(code, c, entry); });
+    const Run interpreted = record(&ctx, polls, [&](CpuContext* c) { run_interpreted(code, c, entry, polls); });
     memcpy(icache_tags, tags, sizeof tags);
     ctx = start;
-    const Run compiled = record(&ctx, [&](CpuContext* c) { run_compiled(code, c, entry); });
+    const Run compiled = record(&ctx, polls, [&](CpuContext* c) { run_compiled(code, c, entry, polls); });
 
     totals.runs++;
-    const size_t both = std::min(compiled.transfers.size(), interpreted.transfers.size());
-    totals.transfers += both;
     u32 from = entry;
-    for (size_t i = 0; i < both; i++) {
-        const std::string text = difference(compiled.transfers[i], interpreted.transfers[i]);
-        if (!text.empty())
-            return fmt::format("entry {:08x}, transfer {} behind {:08x}:{}", entry, i, from, text);
-        from = compiled.transfers[i].target;
+    auto expected = interpreted.transfers.begin();
+    for (const Transfer& transfer : compiled.transfers) {
+        // Time and target find the same transfer in the other run.
+        while (polls == QUIET_POLLS_PASS && expected != interpreted.transfers.end() &&
+               (expected->cycles < transfer.cycles ||
+                (expected->cycles == transfer.cycles && expected->target != transfer.target)))
+            ++expected;
+        if (expected == interpreted.transfers.end()) break;
+        totals.transfers++;
+        const std::string text = difference(transfer, *expected++);
+        if (!text.empty()) return fmt::format("entry {:08x}, behind {:08x}:{}", entry, from, text);
+        from = transfer.target;
     }
     // Compiled code traps where the interpreter wraps around, the interpreter where game code doesn't look.
-    if (compiled.transfers.size() != interpreted.transfers.size() && compiled.end.empty() &&
+    if (polls == EVERY_POLL && compiled.transfers.size() != interpreted.transfers.size() && compiled.end.empty() &&
         interpreted.end.empty())
         return fmt::format("entry {:08x}: {} transfers compiled, {} interpreted, behind {:08x}", entry,
                            compiled.transfers.size(), interpreted.transfers.size(), from);
@@ -245,6 +261,7 @@ u32 __real_psx_read32(u32 address);
 u32 __real_psx_read16(u32 address);
 u32 __real_psx_read8(u32 address);
 int __real_psx_checkpoint(CpuContext* ctx);
+void __real_run_due_events();
 
 u32 __wrap_psx_read32(u32 address) {
     return is_device(address) ? device_answer(address) : __real_psx_read32(address);
@@ -258,8 +275,13 @@ u32 __wrap_psx_read8(u32 address) {
 
 int __wrap_psx_checkpoint(CpuContext* ctx) {
     if (!run) return __real_psx_checkpoint(ctx);
-    note_transfer(ctx, checkpoint_target_pc);
+    if (i_stat) note_transfer(ctx, checkpoint_target_pc);
     return 0;
+}
+
+void __wrap_run_due_events() {
+    if (run) end_run("time is up");
+    __real_run_due_events();
 }
 
 int __wrap_psx_syscall(CpuContext*, u32) { end_run("SYSCALL"); }

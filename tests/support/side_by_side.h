@@ -18,8 +18,8 @@ namespace side_by_side {
 struct CompiledCode {
     // The host function for a guest address and what it wants in resume_pc; null = no code of this module.
     std::function<GeneratedFunction*(u32 pc, u32* resume_pc)> find;
-    // Running into this address from above is a transfer too (BIOS code).
-    std::function<bool(u32 pc)> polls_when_run_into = [](u32) { return false; };
+    std::function<bool(u32 pc)> begins_function;
+    bool polls_between_functions; // when one runs into the next (BIOS code)
     std::vector<std::pair<u32, u32>> code; // physical; a run that writes here ends: only the interpreter notices
 };
 

@@ -1,0 +1,107 @@
+// What recompiled code costs: against the interpreter on the same guest functions, against qemu on the same
+// source, and a call against an instruction in a loop. Both machines keep the console's time.
+#include "core/bios_modules.h"
+#include "core/code_guards.h"
+#include "core/cycle_clock.h"
+#include "core/game_entry.h"
+#include "core/guest_memory.h"
+#include "core/interpreter.h"
+#include "core/interrupt_poll.h"
+#include "figures.h"
+#include "frontend/host_services.h"
+#include "gpu/gpu.h"
+#include "recompiled/generated_module.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr u32 return_address = 0x80000FF0; // nothing runs there
+constexpr u32 rounds = 400;
+
+CpuContext machine;
+
+void power_on(const std::vector<u8>& exe) {
+    headless_mode = 1;
+    load_bios_file(OPENBIOS_IMAGE);
+    psx_clock_reset();
+    irq_state_reset();
+    gpu_init();
+    cpu_context_init(&machine);
+    machine.cop0[COP0_SR] = 0;
+    const u32 start = 0x10000, bytes = (u32)exe.size() - 0x800;
+    memcpy(guest_ram + start, exe.data() + 0x800, bytes);
+    text_image_lo = start;
+    overlay_region_floor = (start + bytes + 0xFFF) & ~0xFFFu;
+    set_text_image_guard(start, const_cast<u8*>(exe.data()) + 0x800, bytes);
+    set_game_entry_reached(1);
+}
+
+u32 call(u32 entry, u32 what, u32 times) {
+    machine.gpr[4] = what;
+    machine.gpr[5] = times;
+    machine.gpr[29] = 0x801FFF00;
+    machine.gpr[31] = return_address;
+    psx_bios_call_until(&machine, entry, return_address);
+    return machine.gpr[2];
+}
+
+double qemu_seconds(const char* program) {
+    const std::string command = std::string("qemu-mipsel ") + BENCH_FOLDER + "/" + program;
+    return best_seconds(5, [&] {
+        if (system(command.c_str()) < 0) exit(1);
+    });
+}
+
+struct Work {
+    double seconds;
+    u64 instructions;
+    u32 result;
+};
+
+Work measure(const std::vector<u8>& exe, const GeneratedBiosModule* backend, u32 what, u32 times) {
+    psx_bios_backend_activate(backend);
+    Work work{};
+    work.seconds = best_seconds(5, [&] {
+        power_on(exe);
+        interp_instruction_count = 0;
+        u32 entry;
+        memcpy(&entry, exe.data() + 0x10, 4);
+        work.result = call(entry, what, times);
+        work.instructions = interp_instruction_count;
+    });
+    return work;
+}
+
+void compare(const std::vector<u8>& exe, const std::string& name, u32 what, double* nanoseconds) {
+    static BiosImageInfo info;
+    info.name = "interpreted";
+    const GameModule* const game = game_module;
+    game_module = nullptr;
+    const Work interpreted = measure(exe, interpreted_bios_backend(&info), what, rounds / 8);
+    game_module = game;
+    const Work compiled = measure(exe, &openbios_module, what, rounds);
+    const double each = compiled.seconds / (8.0 * interpreted.instructions);
+    *nanoseconds = each * 1e9;
+    print_figure(("compiled." + name + ".instruction").c_str(), *nanoseconds, "ns");
+    print_figure(("compiled." + name + ".against_interpreter").c_str(),
+                 interpreted.seconds / interpreted.instructions / each, "times as fast");
+    const double qemu = qemu_seconds(("work_" + name).c_str()) - qemu_seconds("work_nothing");
+    print_figure(("compiled." + name + ".against_qemu").c_str(), qemu / compiled.seconds, "times as fast");
+}
+
+} // namespace
+
+int main() {
+    std::ifstream file(WORK_EXE, std::ios::binary);
+    const std::vector<u8> exe{std::istreambuf_iterator<char>(file), {}};
+    double loops, calls;
+    compare(exe, "loops", 0, &loops);
+    compare(exe, "calls", 1, &calls);
+    print_figure("compiled.calls_against_loops", calls / loops, "times the cost of an instruction");
+}

@@ -1,0 +1,12 @@
+// Pieces of C that both forms of an instruction use.
+#pragma once
+
+#include "mips.h"
+
+std::string hex(u32 value);
+std::string reg(u32 n);
+std::string address(const Instruction& i);
+std::string computed(const Instruction& i); // the value of an instruction that only computes
+u32 destination(const Instruction& i);      // of such an instruction
+std::string plain_condition(const Instruction& i);
+u32 access_bytes(Op op);
