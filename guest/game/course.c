@@ -1,0 +1,72 @@
+/* Works out the course from its shape, which comes from the disc, or is a plain ring without one. */
+#include "course.h"
+
+struct course_point course[COURSE_POINTS];
+
+/* Half a turn of the sine is a quotient of two parabolas, right to one part in 600. */
+int sine(int angle) {
+    const int half = angle & (FULL_TURN / 2 - 1);
+    const int arch = half * (FULL_TURN / 2 - half) >> 8;
+    const int value = 65536 * arch / (81920 - 4 * arch);
+    return angle & FULL_TURN / 2 ? -value : value;
+}
+
+int square_root(u32 value) {
+    u32 root = 0;
+    for (u32 bit = 1u << 30; bit; bit >>= 2) {
+        if (value >= root + bit) {
+            value -= root + bit;
+            root = (root >> 1) + bit;
+        } else {
+            root >>= 1;
+        }
+    }
+    return (int)root;
+}
+
+/* The quarter turn is found by signs, the rest by halving. */
+int direction(int x, int z) {
+    int low = z >= 0 ? -FULL_TURN / 4 : FULL_TURN / 4, high = low + FULL_TURN / 2;
+    while (high - low > 1) {
+        const int middle = (low + high) / 2;
+        if ((x * (cosine(middle) >> 2)) > (z * (sine(middle) >> 2))) {
+            low = middle;
+        } else {
+            high = middle;
+        }
+    }
+    return low;
+}
+
+static void ring(const struct course_services* services, int point, int position[3]) {
+    const int angle = point * (FULL_TURN / COURSE_POINTS);
+    position[0] = services->sine(angle) * 6;
+    position[1] = 0;
+    position[2] = services->sine(angle + FULL_TURN / 4) * 6;
+}
+
+static course_shape* load_shape(void) {
+    const int file = open("cdrom:\\COURSE.BIN;1", OPEN_READ);
+    if (file < 0) return ring;
+    const int bytes = read(file, (void*)COURSE_CODE_ADDRESS, 2048);
+    close(file);
+    FlushCache();
+    return bytes > 0 ? (course_shape*)COURSE_CODE_ADDRESS : ring;
+}
+
+void course_build(void) {
+    static const struct course_services services = {sine};
+    course_shape* shape = load_shape();
+    for (int i = 0; i < COURSE_POINTS; i++) shape(&services, i, &course[i].x);
+    for (int i = 0; i < COURSE_POINTS; i++) {
+        struct course_point* point = &course[i];
+        const struct course_point* next = &course[(i + 1) % COURSE_POINTS];
+        point->heading = (s16)direction(next->x - point->x, next->z - point->z);
+        point->side_x = (s16)cosine(point->heading);
+        point->side_z = (s16)-sine(point->heading);
+    }
+    for (int i = 0; i < COURSE_POINTS; i++) {
+        const int turn = course[(i + 1) % COURSE_POINTS].heading - course[i].heading;
+        course[i].bend = (s16)(((turn + FULL_TURN / 2) & (FULL_TURN - 1)) - FULL_TURN / 2);
+    }
+}
