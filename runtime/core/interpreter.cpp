@@ -525,7 +525,7 @@ struct Decoded {
 };
 static Decoded decoded_instructions[2048] = {{1, 0, 0, 0, 0, nullptr}}; // NOP, the zero word, belongs there
 
-static __attribute__((noinline)) void decode(Decoded& place, u32 word) {
+static void decode(Decoded& place, u32 word) {
     const Entry& entry = entry_of(word);
     const auto slot = [&](u32 use, u32 n) { return (u8)((entry.uses & use) && n ? n : (u32)NO_LOAD_REG); };
     const int unusual = is_load(word) || opcode(word) == 0x10 || (entry.uses & USES_RA);
@@ -533,11 +533,7 @@ static __attribute__((noinline)) void decode(Decoded& place, u32 word) {
              entry.run};
 }
 
-static const Decoded& decoded(u32 word) {
-    Decoded& place = decoded_instructions[word * 0x9E3779B1 >> 21];
-    if (UNLIKELY(place.word != word)) decode(place, word);
-    return place;
-}
+static Decoded& decoded_place(u32 word) { return decoded_instructions[word * 0x9E3779B1 >> 21]; }
 
 int mips_word_executable(u32 word) {
     if (word == 0xFFFFFFFF || word == 0xFFFFFFFD) return 0;
@@ -590,19 +586,13 @@ static void delay_loaded_value(CpuContext* ctx, u32 reg, u32 old) {
     interp_load_slot = {1, 0, (u8)reg, loaded};
 }
 
-static __attribute__((noinline)) void mark_first_execution(u32 physical) {
-    executed_word_bitmap[physical >> 7] |= 1u << (physical >> 2 & 31);
-    executed_page_bitmap[physical >> 17] |= 1u << (physical >> 12 & 31);
-    guarded_pages[physical >> 12] = 1;
+static void mark_executed(u32 offset) {
+    executed_word_bitmap[offset >> 7] |= 1u << (offset >> 2 & 31);
+    executed_page_bitmap[offset >> 17] |= 1u << (offset >> 12 & 31);
+    guarded_pages[offset >> 12] = 1;
 }
 
-static void mark_executed(u32 pc) {
-    const u32 physical = pc & guest_ram_mask;
-    if (UNLIKELY(!(executed_word_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1)))
-        mark_first_execution(physical);
-}
-
-static __attribute__((noinline)) void charge_instruction_cycle() {
+static void charge_instruction_cycle() {
     if (shadow_replay_active) return;
     if (gen_call_depth > 0)
         charge_cycles(1); // the caller may look at the devices after every instruction
@@ -610,56 +600,77 @@ static __attribute__((noinline)) void charge_instruction_cycle() {
         charge_instruction(1);
 }
 
-// The common steps of every instruction but a load, as read_registers does them.
-static void common_steps(CpuContext* ctx, const Decoded& instruction) {
-    u8* const countdown = ctx->load_countdown;
-    if (countdown[ctx->load_overlap_reg])
-        countdown[ctx->load_overlap_reg]--;
-    else if (LIKELY(pending_cycles + 1 < pending_batch_limit))
-        pending_cycles++;
-    else
-        charge_instruction_cycle();
-    countdown[instruction.s] = 0;
-    countdown[instruction.t] = 0;
-    countdown[instruction.d] = 0;
+// The second half of the common steps, as read_registers does them.
+static void end_overlaps(CpuContext* ctx, const Decoded& instruction) {
+    ctx->load_countdown[instruction.s] = 0;
+    ctx->load_countdown[instruction.t] = 0;
+    ctx->load_countdown[instruction.d] = 0;
+    commit_pending_load(ctx);
 }
 
-static __attribute__((noinline)) int step_load(Step step, Instruction run, u32* next) {
+static __attribute__((noinline)) int step_kernel_load(Step step, Instruction run, u32* next) {
     const u32 old = step.t();
     const int moved = run(step, next);
     if (!moved && rt(step.word)) delay_loaded_value(step.ctx, rt(step.word), old);
     return moved;
 }
 
-static __attribute__((noinline)) int step_unusual(Step step, const Decoded& instruction, u32* next) {
-    const Instruction run = instruction.run; // a nested run may take the place
-    if (is_load(step.word)) return has_load_slot(step.pc) ? step_load(step, run, next) : run(step, next);
-    cop0_before = step.ctx->cop0[rd(step.word)];
-    common_steps(step.ctx, instruction);
-    const int links = opcode(step.word) == 3 || (opcode(step.word) == 1 && (rt(step.word) & 16));
-    if (links) step.ctx->load_countdown[31] = 0;
-    commit_pending_load(step.ctx);
-    return run(step, next);
-}
-
-static __attribute__((noinline)) void before_hooked(CpuContext* ctx, u32 pc, u32 word) {
+// Every step there is, for the instructions that the short way below leaves out.
+static __attribute__((noinline)) int step_carefully(CpuContext* ctx, u32 pc, u32 word, u32* next) {
     if (interp_load_slot.pending) begin_load_slot(ctx, word);
     if (mod_instruction_hooks_active) mod_dispatch_instruction_hook(ctx, pc, word);
     if (interpreter_sites_on) site_clamp_register(ctx, pc, word);
-}
-
-int psx_interp_step(CpuContext* ctx, u32 pc, u32 word, u32* next) {
-    if (UNLIKELY(interp_load_slot.pending | mod_instruction_hooks_active | interpreter_sites_on))
-        before_hooked(ctx, pc, word);
-    if ((pc & 0x1FFFFFFF) < RAM_BYTES_MAX) mark_executed(pc);
+    if ((pc & 0x1FFFFFFF) < RAM_BYTES_MAX) mark_executed(pc & guest_ram_mask);
     *next = pc + 4;
-    if (UNLIKELY(icache_tags[(pc & 0xFFC) / 4] != pc) && icache_enabled && !shadow_replay_active)
+    cop0_before = ctx->cop0[rd(word)];
+    if (icache_tags[(pc & 0xFFC) / 4] != pc && icache_enabled && !shadow_replay_active)
         psx_icache_fetch(ctx, pc);
 
-    const Decoded& instruction = decoded(word);
-    if (instruction.unusual) return step_unusual({ctx, pc, word}, instruction, next);
-    common_steps(ctx, instruction);
-    commit_pending_load(ctx);
-    if (UNLIKELY(interpreter_sites_on) && site_anchor(ctx, pc, word)) return 0;
+    Decoded& instruction = decoded_place(word);
+    if (instruction.word != word) decode(instruction, word);
+    const Instruction run = instruction.run;
+    const Step step = {ctx, pc, word};
+    if (is_load(word)) return has_load_slot(pc) ? step_kernel_load(step, run, next) : run(step, next);
+
+    u8* const overlap = &ctx->load_countdown[ctx->load_overlap_reg];
+    if (*overlap)
+        --*overlap;
+    else
+        charge_instruction_cycle();
+    const int links = opcode(word) == 3 || (opcode(word) == 1 && (rt(word) & 16));
+    if (links) ctx->load_countdown[31] = 0;
+    end_overlaps(ctx, instruction);
+    if (interpreter_sites_on && site_anchor(ctx, pc, word)) return 0;
+    return run(step, next);
+}
+
+static __attribute__((noinline)) int step_at_batch_end(Step step, const Decoded& instruction, u32* next) {
+    charge_instruction_cycle();
+    end_overlaps(step.ctx, instruction);
+    return instruction.run(step, next);
+}
+
+// Nearly all instructions have run before, are cached and decoded.
+int psx_interp_step(CpuContext* ctx, u32 pc, u32 word, u32* next) {
+    const Decoded& instruction = decoded_place(word);
+    const u32 offset = pc & guest_ram_mask;
+    const int hooked = interp_load_slot.pending | mod_instruction_hooks_active | interpreter_sites_on;
+    if (UNLIKELY(hooked || instruction.word != word || icache_tags[(pc & 0xFFC) / 4] != pc ||
+                 !(executed_word_bitmap[offset >> 7] >> (offset >> 2 & 31) & 1)))
+        return step_carefully(ctx, pc, word, next);
+    if (instruction.unusual) {
+        if (!is_load(word) || has_load_slot(pc)) return step_carefully(ctx, pc, word, next);
+        *next = pc + 4;
+        return instruction.run({ctx, pc, word}, next);
+    }
+    *next = pc + 4;
+    u8* const overlap = &ctx->load_countdown[ctx->load_overlap_reg];
+    if (*overlap)
+        --*overlap;
+    else if (LIKELY(pending_cycles + 1 < pending_batch_limit))
+        pending_cycles++;
+    else
+        return step_at_batch_end({ctx, pc, word}, instruction, next);
+    end_overlaps(ctx, instruction);
     return instruction.run({ctx, pc, word}, next);
 }

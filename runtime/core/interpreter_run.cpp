@@ -209,12 +209,11 @@ static void end_at_guard(Run& run, u32 pc) {
 int interp_run(CpuContext* ctx, u32 entry, u32 stop) {
     Run run = {ctx, entry,   stop, ctx->gpr[31], ctx->gpr[29],
                0,   NO_PAGE, 0,    NO_PAGE,      game_code_range_contains(entry)};
-    u32 pc = entry;
     interp_fault.raised = 0;
-    while (pc) {
+    for (u32 pc = entry; pc;) {
         u32 next;
         const int moved = psx_interp_step(ctx, pc, interp_fetch(pc), &next);
-        if (interp_fault.raised) {
+        if (moved && interp_fault.raised) {
             if (run.instructions == 0) return 0;
             end_with_fault(run);
             break;

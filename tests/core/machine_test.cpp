@@ -208,6 +208,28 @@ TEST_F(Machine, FrameEndsRaiseVBlank) {
     EXPECT_EQ(cycles_per_frame, 677376u);
 }
 
+// A loop that counts down while it waits for the frame to end: most rounds are skipped, none is lost.
+TEST_F(Machine, IdleLoopsAreSkippedWhole) {
+    setenv("PSX_IDLE_SKIP", "1", 1);
+    i_mask = 1 << IRQ_VBLANK;
+    for (const u32 start : {1000000u, 500u}) {
+        i_stat = 0;
+        psx_clock_reset();
+        frame_cycles = 0;
+        cpu->gpr[8] = start;
+        u32 rounds = 0;
+        for (; !(i_stat & i_mask) && cpu->gpr[8]; rounds++) {
+            psx_charge_cycles(20);
+            cpu->gpr[8]--;
+            psx_idle_skip(cpu, 0x80010000);
+        }
+        EXPECT_LT(rounds, 60u);
+        EXPECT_EQ((start - cpu->gpr[8]) * 20, cycle_counter);
+        EXPECT_LE(cycle_counter, cycles_per_frame + 40);
+        EXPECT_EQ(cpu->gpr[8] == 0, start == 500); // the loop sees its counter end by itself
+    }
+}
+
 struct CounterCase {
     u32 mode, target, cycles;
     u32 count, interrupts; // reached, and how many steps of one cycle saw the line rise
