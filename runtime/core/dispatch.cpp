@@ -62,19 +62,6 @@ void return_to_sentinel(CpuContext* ctx) {
     if (exception_state) psx_exception_return();
 }
 
-int run_compiled_game(CpuContext* ctx, u32 target) {
-    if (!game_entry_exact(target)) return 0;
-    const u32 outer = exec_context_tag;
-    exec_context_tag = 3;
-    mixed_depth++;
-    shadow_segment_enter(target);
-    const int ran = game_entry_call(ctx, target);
-    shadow_segment_leave(target);
-    mixed_depth--;
-    exec_context_tag = outer;
-    return ran;
-}
-
 // Whether the interpreter may run the target at all. Code that nobody has written since it was loaded belongs
 // to the module that holds it.
 bool interpretable(u32 target) {
@@ -139,7 +126,7 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         return_to_sentinel(ctx);
         return 1;
     }
-    if (run_compiled_game(ctx, target)) return 1;
+    if (game_entry_exact(target) && dispatch_compiled_game(ctx, target)) return 1;
     if (game_code_range_contains(target))
         segment_miss_check(target, game_entry_exact, ctx->gpr[31], ctx->gpr[29], (u32)frame_number);
     OverlayFingerprint fingerprint;
@@ -209,6 +196,18 @@ int psx_dispatch(CpuContext* ctx, u32 target, u32 stop) {
     if (target == 0x80046264) per_frame_count(&dispatch_80046264);
     if (target == 0x8001A954) per_frame_count(&dispatch_8001A954);
     return dispatch_with(run_target, ctx, target, stop);
+}
+
+int dispatch_compiled_game(CpuContext* ctx, u32 target) {
+    const u32 outer = exec_context_tag;
+    exec_context_tag = 3;
+    mixed_depth++;
+    shadow_segment_enter(target);
+    const int ran = game_entry_call(ctx, target);
+    shadow_segment_leave(target);
+    mixed_depth--;
+    exec_context_tag = outer;
+    return ran;
 }
 
 int dispatch_interpret_gap(CpuContext* ctx, u32 target) {

@@ -11,6 +11,9 @@ C_LINKAGE_BEGIN
 // `stop` is the guest return address at which an interpreted run ends (0 = none).
 int psx_dispatch(CpuContext* ctx, u32 target, u32 stop);
 
+// The compiled game's function for this exact address, unless the game's code has changed.
+int dispatch_compiled_game(CpuContext* ctx, u32 target);
+
 // For a target that nobody holds: interprets it when there is code in ROM or RAM. Results as above.
 int dispatch_interpret_gap(CpuContext* ctx, u32 target);
 

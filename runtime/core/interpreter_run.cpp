@@ -43,15 +43,7 @@ static int poll_once(CpuContext* ctx, u32 pc, DirtyResumeSite site) {
 int psx_interp_call_compiled(CpuContext* ctx, u32 target) {
     if (!game_entry_pristine(target)) return 0;
     if (target == 0x8001A954) per_frame_count(&reentry_interp_8001A954);
-    const u32 outer_tag = exec_context_tag;
-    exec_context_tag = 3;
-    mixed_depth++;
-    shadow_segment_enter(target);
-    const int ran = game_entry_call(ctx, target);
-    shadow_segment_leave(target);
-    mixed_depth--;
-    exec_context_tag = outer_tag;
-    return ran;
+    return dispatch_compiled_game(ctx, target);
 }
 
 // Calls. Each answers as the step does: 0 = on at *next, 1 = on at resume_pc.
