@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+constexpr size_t GAME_OPTION_NAME_BYTES = 31; // longer names are cut
+
 struct GameOptionDecl {
     std::string name;
     u32 addr;

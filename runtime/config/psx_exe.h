@@ -24,7 +24,7 @@ struct PsxExeHeader {
 static_assert(sizeof(PsxExeHeader) == 2048);
 
 struct PsxExeImage {
-    PsxExeHeader header;
+    PsxExeHeader header = {};
     std::vector<u8> code;
     bool ok = false;
 };

@@ -25,6 +25,9 @@ u64 parse_hex_field(const std::string& text, const std::string& label);
 // The value under `key`, or null; a `table` of another type is the library's type error.
 const toml::value* find_key(const toml::value& table, const char* key);
 
+// The array under `key`, empty without one.
+const toml::array& find_entries(const toml::value& table, const char* key);
+
 // Stores the value when the key is there and answers whether it was; another TOML type throws.
 template <typename Value> bool read_optional(const toml::value& table, const char* key, Value& out) {
     const toml::value* found = find_key(table, key);

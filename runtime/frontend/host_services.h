@@ -1,17 +1,14 @@
-// What the machine asks of its host: the frame count, messages to the player, and where files lie.
+// What the machine asks of its host: the frame count, messages to the player, and its folder.
 #pragma once
 
 #include "core/types.h"
 
 #ifdef __cplusplus
-#include <filesystem>
+#include "frontend/data_files.h"
+
 #include <string>
 
 extern std::string executable_folder; // empty until start-up has set it
-
-std::filesystem::path executable_dir(const char* program_path);
-std::filesystem::path absolute_path(const std::filesystem::path& path, std::error_code& error);
-std::filesystem::path find_file_upward(const std::filesystem::path& start, const std::filesystem::path& name);
 #endif
 
 C_LINKAGE_BEGIN

@@ -1,0 +1,9 @@
+// Saves a file so that a crash, a full disk or a power cut leaves either the old content or the new one.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+// Answers why it failed, empty on success; the old file is untouched then.
+std::string replace_file(const std::filesystem::path& path, std::string_view content);

@@ -1,0 +1,133 @@
+// Reads a whole regular file, refuses what would exhaust the parser's stack or memory, then lets toml11 parse
+// it.
+#include "config/toml_file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
+#include <fmt/format.h>
+
+namespace fs = std::filesystem;
+
+constexpr u64 MAX_FILE_BYTES = 8 << 20;
+constexpr u32 MAX_NESTING = 32; // the parser and the value tree recurse once a level
+
+static std::string read_text(const fs::path& path) {
+    if (!fs::is_regular_file(path)) throw std::runtime_error(fmt::format("{} is not a file", path.string()));
+    std::ifstream file(path, std::ios::binary);
+    if (!file) throw std::runtime_error(fmt::format("cannot open {}: {}", path.string(), strerror(errno)));
+    u64 size = fs::file_size(path);
+    if (size > MAX_FILE_BYTES)
+        throw std::runtime_error(
+            fmt::format("{} is larger than {} MiB", path.string(), MAX_FILE_BYTES >> 20));
+    std::string text(size, '\0');
+    if (!file.read(text.data(), (std::streamsize)size))
+        throw std::runtime_error(fmt::format("cannot read {}", path.string()));
+    return text;
+}
+
+// The position behind the string that begins at `at`. An unclosed one ends with its line, as the parser does
+// too.
+static size_t skip_string(const std::string& text, size_t at) {
+    char quote = text[at];
+    bool multiline = text.compare(at, 3, std::string(3, quote)) == 0;
+    for (at += multiline ? 3 : 1; at < text.size(); at++) {
+        if (text[at] == '\\' && quote == '"') {
+            at++;
+        } else if (!multiline && (text[at] == quote || text[at] == '\n')) {
+            return at + 1;
+        } else if (multiline && text.compare(at, 3, std::string(3, quote)) == 0) {
+            // The last two quotes of a run of up to five belong to the text.
+            for (at += 3; at < text.size() && text[at] == quote;) at++;
+            return at;
+        }
+    }
+    return at;
+}
+
+static void check_nesting(const std::string& text) {
+    std::string open; // the brackets around the current position
+    u32 key_parts = 0;
+    for (size_t at = 0; at < text.size();) {
+        char letter = text[at];
+        if (letter == '"' || letter == '\'') {
+            at = skip_string(text, at);
+            continue;
+        }
+        if (letter == '#') {
+            at = std::min(text.find('\n', at), text.size());
+            continue;
+        }
+        if (letter == '[' || letter == '{') open += letter;
+        if (!open.empty() && letter == (open.back() == '[' ? ']' : '}')) open.pop_back();
+        if (letter == '.') key_parts++;
+        if (strchr("=,[]{}\n", letter)) key_parts = 0;
+        if (open.size() + key_parts > MAX_NESTING) {
+            auto line = 1 + std::count(text.begin(), text.begin() + (i64)at, '\n');
+            throw TomlSyntaxError(fmt::format("line {}: nested deeper than {} levels", line, MAX_NESTING));
+        }
+        at++;
+    }
+}
+
+toml::value read_toml_file(const fs::path& path) {
+    std::string text = read_text(path);
+    check_nesting(text);
+    try {
+        std::istringstream stream(std::move(text));
+        return toml::parse(stream, path.string());
+    } catch (const std::exception& error) {
+        throw TomlSyntaxError(error.what());
+    }
+}
+
+u64 parse_hex_field(const std::string& text, const std::string& label) {
+    try {
+        return std::stoul(text, nullptr, 16);
+    } catch (const std::exception& error) {
+        throw std::runtime_error(
+            fmt::format("config field '{}': expected hex string, got '{}' ({})", label, text, error.what()));
+    }
+}
+
+const toml::value* find_key(const toml::value& table, const char* key) {
+    const auto& entries = table.as_table();
+    auto found = entries.find(key);
+    return found == entries.end() ? nullptr : &found->second;
+}
+
+static std::string label_of(const char* section, const char* key) {
+    return fmt::format("{}.{}", section, key);
+}
+
+const toml::array& find_entries(const toml::value& table, const char* key) {
+    static const toml::array none;
+    const toml::value* found = find_key(table, key);
+    return found ? found->as_array() : none;
+}
+
+u32 read_hex(const toml::value& table, const char* key, const char* section) {
+    return (u32)parse_hex_field(toml::find<std::string>(table, key), label_of(section, key));
+}
+
+bool read_optional_hex(const toml::value& table, const char* key, const char* section, u32& out) {
+    bool present = find_key(table, key) != nullptr;
+    if (present) out = read_hex(table, key, section);
+    return present;
+}
+
+bool read_optional_hex_list(const toml::value& table, const char* key, const char* section,
+                            std::vector<u32>& out) {
+    std::vector<std::string> texts;
+    bool present = read_optional(table, key, texts);
+    for (const std::string& text : texts) out.push_back((u32)parse_hex_field(text, label_of(section, key)));
+    return present;
+}
+
+std::string ascii_lower(std::string text) {
+    for (char& letter : text)
+        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+    return text;
+}
