@@ -28,6 +28,23 @@ static std::string read_text(const fs::path& path) {
     return text;
 }
 
+// The parser reads out of bounds when it reports a malformed sequence, so none may reach it.
+static bool is_utf8(const std::string& text) {
+    constexpr u32 smallest[] = {0, 0x80, 0x800, 0x10000}; // by number of continuation bytes
+    for (size_t at = 0; at < text.size();) {
+        u32 lead = (u8)text[at++];
+        u32 more = lead < 0x80 ? 0 : lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
+        u32 code = more ? lead & (0x3F >> more) : lead;
+        if ((lead >= 0x80 && lead < 0xC0) || lead >= 0xF8 || text.size() - at < more) return false;
+        for (u32 i = 0; i < more; i++, at++) {
+            if (((u8)text[at] & 0xC0) != 0x80) return false;
+            code = code << 6 | ((u8)text[at] & 0x3F);
+        }
+        if (code < smallest[more] || code > 0x10FFFF || (code >= 0xD800 && code < 0xE000)) return false;
+    }
+    return true;
+}
+
 // The position behind the string that begins at `at`. An unclosed one ends with its line, as the parser does
 // too.
 static size_t skip_string(const std::string& text, size_t at) {
@@ -74,6 +91,7 @@ static void check_nesting(const std::string& text) {
 
 toml::value read_toml_file(const fs::path& path) {
     std::string text = read_text(path);
+    if (!is_utf8(text)) throw TomlSyntaxError("not UTF-8 text");
     check_nesting(text);
     try {
         std::istringstream stream(std::move(text));

@@ -17,7 +17,7 @@ static std::string repeated(const char* text, u32 count) {
     return out;
 }
 
-TEST(TomlFile, RefusesWhatWouldExhaustTheParser) {
+TEST(TomlFile, RefusesWhatBreaksTheParser) {
     TempFolder folder;
     const std::string documents[] = {
         "a = " + repeated("[", 20000),
@@ -28,6 +28,10 @@ TEST(TomlFile, RefusesWhatWouldExhaustTheParser) {
         repeated("a.", 20000) + "a = 1",
         "[" + repeated("a . ", 20000) + "a]",
         "a = 'x\n" + repeated("[", 20000),
+        "a = 'x\xE9y'",       // read out of bounds while reporting it
+        "a = '\xED\xA0\x80'", // a surrogate
+        "a = '\xF4\x90\x80\x80'",
+        "a = '\xC1\x81'",
     };
     for (const std::string& text : documents)
         EXPECT_THROW(read_toml_file(folder.write("x.toml", text)), TomlSyntaxError) << text.substr(0, 40);
