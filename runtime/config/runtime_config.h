@@ -100,8 +100,8 @@ struct RuntimeConfig {
     double scanline_strength = 0.5;
     bool auto_skip_fmv = false;
     bool offer_skip_fmv = true;
-    i32 fmv_skip_total_table = 0; // guest address of 16-bit totals, one a movie
-    i32 fmv_skip_movie_id = 0;    // guest address of the running movie's number
+    u32 fmv_skip_total_table = 0; // guest address of 16-bit totals, one a movie
+    u32 fmv_skip_movie_id = 0;    // guest address of the running movie's number
     i32 fmv_skip_end_total = 0;
     bool fmv_skip_no_xa = false;
     i32 fmv_skip_no_xa_hold = 4; // frames
