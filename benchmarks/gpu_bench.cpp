@@ -61,15 +61,17 @@ static double memory_rate() {
            });
 }
 
-// A frame as racing games draw it: a sky, then small textured, shaded and blended pieces.
+// A frame as racing games draw it: a sky, then small textured, shaded and blended pieces, about three layers
+// deep.
 static std::vector<u32> typical_frame() {
     std::vector<u32> words{0x02402010, 0, at(320, 240)};
     u32 seed = 1;
     const auto random = [&](u32 range) { return (seed = seed * 1664525 + 1013904223) >> 8 & (range - 1); };
-    for (int i = 0; i < 2500; i++) {
-        const int x = (int)random(256), y = (int)random(256) * 200 / 256, size = 8 + (int)random(16);
+    for (int i = 0; i < 1500; i++) {
+        const int x = (int)random(256), y = (int)random(256) * 200 / 256,
+                  size = 6 + (int)random(12 + 4) * 3 / 4;
         const u32 commands[] = {0x2C, 0x3C, 0x2C, 0x34, 0x30, 0x2E, 0x28, 0x64}, command = commands[i % 8];
-        const u32 clut = 256u << 22, page = (10u | random(4) << 7 % 2) << 16;
+        const u32 clut = 256u << 22, page = (10u | random(4) % 3 << 7) << 16;
         const u32 u = random(128) | random(128) << 8, far = size | size << 8;
         words.push_back(command << 24 | 0x706050);
         if (command == 0x64) {
@@ -89,17 +91,22 @@ static std::vector<u32> typical_frame() {
 }
 
 static double frame_seconds(const std::vector<u32>& frame) {
-    return best_seconds(15, [&] { draw(frame); });
+    return best_seconds(7, [&] { draw(frame); });
 }
 
 static void compare_with_plain_loops() {
     const std::vector<u32> frame = typical_frame();
-    for (const int scale : {1, 4}) {
+    const struct {
+        const char* name;
+        int scale, filter;
+    } settings[] = {{"gpu_frame_1x", 1, 0}, {"gpu_frame_4x", 4, 0}, {"gpu_frame_4x_filtered", 4, 1}};
+    for (const auto& [name, scale, filter] : settings) {
         std::vector<u16> pictures[2];
         double seconds[2];
         for (const int plain : {0, 1}) {
             sw_set_internal_scale(scale);
             power_on();
+            sw_set_texture_filter(filter);
             sw_plain_loops = plain;
             draw(frame);
             pictures[plain].assign(gpu_vram, gpu_vram + VRAM_WIDTH * VRAM_HEIGHT);
@@ -110,10 +117,9 @@ static void compare_with_plain_loops() {
             std::fprintf(stderr, "the two ways draw different pictures\n");
             std::exit(1);
         }
-        const std::string name = "gpu_frame_scale_" + std::to_string(scale);
-        print_figure((name + "_fast_loops").c_str(), seconds[0] * 1e3, "ms");
-        print_figure((name + "_plain_loops").c_str(), seconds[1] * 1e3, "ms");
-        print_figure((name + "_gain").c_str(), seconds[1] / seconds[0], "times");
+        print_figure(name, seconds[0] * 1e3, "ms");
+        print_figure((std::string(name) + "_plain_loops").c_str(), seconds[1] * 1e3, "ms");
+        print_figure((std::string(name) + "_gain").c_str(), seconds[1] / seconds[0], "times");
     }
     sw_set_internal_scale(1);
 }

@@ -1,1 +1,2 @@
-target_compile_options(gpu PRIVATE -ffp-contract=off) # the same pixels on every processor
+# The same pixels on every processor, and row loops that the compiler can turn into vector code.
+target_compile_options(gpu PRIVATE -ffp-contract=off -fno-trapping-math)

@@ -35,6 +35,8 @@ void gpu_clear_present_request(void);
 void gpu_clear_present_guard(void);
 
 // The block of a save state; VRAM travels beside it through the renderer back-end.
+struct ByteWriter;
+int gpu_serialize(struct ByteWriter* writer);
 int gpu_state_size(void);
 void gpu_save_state(void* block);
 int gpu_load_state(const void* block, u32 length);

@@ -49,10 +49,14 @@ void gp0_set_word_source(i32 address) { gp0_word_source = address; }
 // Hands pixels that already stand in VRAM to the back-end, which keeps pictures of its own.
 static void hand_over(int x, int y, int w, int h) {
     static u16 staging[VRAM_WIDTH * VRAM_HEIGHT];
-    for (int row = 0; row < h; row++)
-        for (int column = 0; column < w; column++)
-            staging[row * w + column] = gpu_vram[vram_index(x + column, y + row)];
-    if (w && h) active_backend->upload_rect(x, y, w, h, staging);
+    if (!w || !h) return;
+    const int before_edge = std::min(w, VRAM_WIDTH - x);
+    for (int row = 0; row < h; row++) {
+        const u16* source = gpu_vram + vram_index(0, y + row);
+        u16* target = std::copy_n(source + x, before_edge, staging + row * w);
+        std::copy_n(source, w - before_edge, target);
+    }
+    active_backend->upload_rect(x, y, w, h, staging);
 }
 
 void gpu_finish_vram_upload() {

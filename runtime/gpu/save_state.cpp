@@ -81,7 +81,7 @@ static constexpr StateField fields[] = {
     FIELD(last_vrange_height, 0, 1023),
 };
 
-static int gpu_serialize(ByteWriter* writer) {
+int gpu_serialize(ByteWriter* writer) {
     const GpuBlock block{gpu, gp0_word_source, gpu_packet_source};
     return state_fields_put(writer, &block, fields);
 }

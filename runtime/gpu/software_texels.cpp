@@ -78,46 +78,39 @@ void sw_rectangle_uv_limits(int u0, int u1, int v0, int v1) {
     rectangle_limits(v0, v1, &sw_uv_min_v, &sw_uv_max_v);
 }
 
-// Bilinear: nearest(u, v) gives the texel at a place inside the limits.
-template <typename Nearest> static u16 filtered_texel(float u, float v, Nearest nearest) {
+static bool has_window() { return sw_tw_mask_x || sw_tw_mask_y; }
+
+u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float v) {
     const float floor_u = std::floor(u), floor_v = std::floor(v);
     const int iu = (int)floor_u, iv = (int)floor_v;
     const int weight_u = (int)((u - floor_u) * 256), weight_v = (int)((v - floor_v) * 256);
-    const bool windowed = sw_tw_mask_x || sw_tw_mask_y;
     const auto fetch = [&](int at_u, int at_v) {
         at_u &= 255, at_v &= 255;
-        if (!windowed) {
+        if (!has_window()) {
             at_u = at_u < sw_uv_min_u ? sw_uv_min_u : std::min(at_u, sw_uv_max_u);
             at_v = at_v < sw_uv_min_v ? sw_uv_min_v : std::min(at_v, sw_uv_max_v);
         }
-        return nearest((u8)at_u, (u8)at_v);
+        return sw_fetch_texel(at_u, at_v, texpage, clut_x, clut_y);
     };
 
     const u16 base = fetch(iu, iv);
     if (!base) return 0;
     // The neighbours on the near side, and the distance from the texel's centre, in 1/256.
     const int near_u = weight_u < 128 ? iu - 1 : iu + 1, near_v = weight_v < 128 ? iv - 1 : iv + 1;
-    const int du = std::min(std::abs(weight_u - 128), 128), dv = std::min(std::abs(weight_v - 128), 128);
+    const int du = std::abs(weight_u - 128), dv = std::abs(weight_v - 128);
     const u16 texels[4] = {base, fetch(near_u, iv), fetch(iu, near_v), fetch(near_u, near_v)};
     const int shares[4] = {(256 - du) * (256 - dv), du * (256 - dv), (256 - du) * dv, du * dv};
 
-    u32 total = 0, masked = 0, r = 0, g = 0, b = 0;
+    int total = 0, masked = 0, r = 0, g = 0, b = 0;
     for (int i = 0; i < 4; i++) {
-        const u32 share = texels[i] ? shares[i] : 0;
+        const int share = texels[i] ? shares[i] : 0;
         total += share;
         masked += texels[i] & 0x8000 ? share : 0;
         r += (texels[i] & 31) * share;
         g += (texels[i] >> 5 & 31) * share;
         b += (texels[i] >> 10 & 31) * share;
     }
-    const u16 mask = 2 * masked >= total ? 0x8000 : 0;
-    if (total == 0x10000) return (u16)(r >> 16 | g >> 16 << 5 | b >> 16 << 10 | mask); // none is transparent
-    return (u16)(r / total | g / total << 5 | b / total << 10 | mask);
-}
-
-u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float v) {
-    return filtered_texel(
-        u, v, [&](u8 at_u, u8 at_v) { return sw_fetch_texel(at_u, at_v, texpage, clut_x, clut_y); });
+    return (u16)(r / total | g / total << 5 | b / total << 10 | (2 * masked >= total ? 0x8000 : 0));
 }
 
 PreparedTexture::PreparedTexture(const TextureSource& source)
@@ -165,14 +158,57 @@ void PreparedTexture::fetch_row(const u8* u, u8 v, u16* texels, u32 count) const
     });
 }
 
+// One axis of filtered samples: the texel's own place, its neighbour on the near side, and the distance from
+// the texel's centre in 1/256.
+struct FilterAxis {
+    u8 own[ROW_CHUNK], near[ROW_CHUNK];
+    u16 distance[ROW_CHUNK];
+
+    FilterAxis(const float* at, u32 count, i32 min, i32 max, u8 keep, u8 set) {
+        const auto place = [=](int texel) {
+            texel &= 255;
+            return (u8)(((texel < min ? min : std::min(texel, max)) & keep) | set);
+        };
+        for (u32 i = 0; i < count; i++) {
+            const int truncated = (int)at[i], texel = truncated - (at[i] < (float)truncated);
+            const int weight = (int)((at[i] - (float)texel) * 256);
+            own[i] = place(texel);
+            near[i] = place(weight < 128 ? texel - 1 : texel + 1);
+            distance[i] = (u16)std::abs(weight - 128);
+        }
+    }
+};
+
+// The same as sw_fetch_texel_filtered, step by step for the whole row.
 void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
-    const u16* page = sw_vram + page_y * VRAM_WIDTH;
-    with_depth(*this, [=, this](auto texel_at) {
-        for (u32 i = 0; i < count; i++)
-            texels[i] = filtered_texel(u[i], v[i], [&](u8 at_u, u8 at_v) {
-                return texel_at(page + row(at_v) * VRAM_WIDTH, column(at_u));
-            });
-    });
+    const bool windowed = has_window();
+    const FilterAxis x(u, count, windowed ? 0 : sw_uv_min_u, windowed ? 255 : sw_uv_max_u, keep_u, set_u);
+    const FilterAxis y(v, count, windowed ? 0 : sw_uv_min_v, windowed ? 255 : sw_uv_max_v, keep_v, set_v);
+    u16 around[4][ROW_CHUNK];
+    fetch(x.own, y.own, around[0], count);
+    fetch(x.near, y.own, around[1], count);
+    fetch(x.own, y.near, around[2], count);
+    fetch(x.near, y.near, around[3], count);
+
+    // In floats, which hold every sum exactly and whose quotients truncate to the exact ones.
+    for (u32 i = 0; i < count; i++) {
+        const float du = x.distance[i], dv = y.distance[i];
+        const float shares[4] = {(256 - du) * (256 - dv), du * (256 - dv), (256 - du) * dv, du * dv};
+        float total = 0, masked = 0, r = 0, g = 0, b = 0;
+        for (int k = 0; k < 4; k++) {
+            const i32 texel = around[k][i];
+            const float share = shares[k] * (float)(texel != 0);
+            total += share;
+            masked += share * (float)(texel >> 15);
+            r += share * (float)(texel & 31);
+            g += share * (float)(texel >> 5 & 31);
+            b += share * (float)(texel >> 10 & 31);
+        }
+        const float divisor = std::max(total, 1.0f);
+        const i32 mixed = (i32)(r / divisor) | (i32)(g / divisor) << 5 | (i32)(b / divisor) << 10 |
+                          (2 * masked >= total) << 15;
+        texels[i] = (u16)(around[0][i] ? mixed : 0);
+    }
 }
 
 // Do two column ranges meet? The first may wrap at the right edge.

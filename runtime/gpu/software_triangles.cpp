@@ -130,9 +130,8 @@ void sw_raster_flat_triangle(const SwSurface& surface, const int (&x)[3], const 
     });
 }
 
-u16 packed_colour(int r, int g, int b) {
-    return (u16)(std::clamp(r, 0, 31) | std::clamp(g, 0, 31) << 5 | std::clamp(b, 0, 31) << 10);
-}
+// Between two colours no component leaves its five bits.
+u16 packed_colour(int r, int g, int b) { return (u16)(r | g << 5 | b << 10); }
 
 u16 shaded_colour(const Slopes<3>& slopes, float fraction) {
     const auto part = [&](int i) { return (int)slopes.start[i] + (int)(fraction * slopes.change[i]); };

@@ -1,0 +1,65 @@
+// Transfer logs, the sprite trace, and the choice of a renderer.
+#include "gpu_fixture.h"
+
+#include "frontend/host_services.h"
+#include "gpu/diagnostics.h"
+
+#include <fstream>
+#include <iterator>
+
+using Diagnostics = Gpu;
+
+TEST_F(Diagnostics, TheFirstTransfersAreLogged) {
+    for (int i = 0; i < 130; i++) gp0({0xA0000000, at(i, 0), at(3, 1), 0x1111, 0x2222});
+    EXPECT_EQ(gpu_upload_log_count(), 128u);
+    UploadLogEntry upload;
+    EXPECT_FALSE(gpu_upload_log_entry(128, &upload));
+    ASSERT_TRUE(gpu_upload_log_entry(127, &upload));
+    EXPECT_EQ(upload.x, 127);
+    EXPECT_EQ(upload.words[1], 0x2222u);
+    EXPECT_EQ(upload.words_seen, 2);
+    EXPECT_EQ(gpu_vram[129], 0x1111) << "the transfers themselves go on";
+
+    gp0({0xC0000000, at(5, 0), at(12, 1)});
+    for (int i = 0; i < 8; i++) gpu_read_data();
+    DownloadLogEntry download;
+    ASSERT_TRUE(gpu_download_log_entry(0, &download));
+    EXPECT_EQ(download.words[0], 0x11111111u);
+    EXPECT_EQ(download.words_seen, 6) << "reads after the end don't count";
+}
+
+TEST_F(Diagnostics, SpriteTrace) {
+    const std::string path = OUT_FOLDER "/sprite_trace.csv";
+    EXPECT_EQ(gpu_sprite_trace_write(0, 9, path.c_str()), 0) << "nothing recorded";
+    gpu_sprite_trace_enable(1);
+    gp0_set_word_source(0x1234);
+    for (frame_number = 1; frame_number <= 3; frame_number++)
+        gp0({0x28000000, at(-5, (int)frame_number), at(9, 2), at(3, 4), at(5, 6), 0xE1000000});
+    EXPECT_EQ(gpu_sprite_trace_count(), 3u);
+    EXPECT_EQ(gpu_sprite_trace_write(2, 2, path.c_str()), 1);
+    std::ifstream file(path);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}),
+              "frame,src_addr,cam_x,cam_y,x,y,xmin,xmax,base_x,opcode,tagged\n"
+              "2,0x00001234,0,0,-5,2,-5,9,0,0x28,0\n");
+    EXPECT_EQ(gpu_sprite_trace_write(0, 9, "/nowhere/trace.csv"), -1);
+    EXPECT_EQ(gpu_sprite_trace_write(0, 9, "/dev/full"), -1);
+}
+
+TEST_F(Diagnostics, RendererSelection) {
+    EXPECT_EQ(active_backend, &software_backend);
+    for (const int kind : {0, 1, 2}) {
+        EXPECT_EQ(select_renderer_backend(kind), &software_backend) << "this program has no other";
+        EXPECT_FALSE(renderer_is_opengl());
+    }
+    RendererBackend narrow = software_backend;
+    narrow.read_wide_surface_rgba = nullptr;
+    narrow.fill_wide_margins = nullptr;
+    active_backend = &narrow;
+    EXPECT_EQ((backend_call<&RendererBackend::read_wide_surface_rgba>((u32*)nullptr, 0, (u32*)nullptr,
+                                                                      (u32*)nullptr, 0)),
+              0);
+    backend_call<&RendererBackend::fill_wide_margins>(0, 0, 1, 0, 3);
+    EXPECT_EQ((backend_call<&RendererBackend::get_internal_scale>()), 1);
+    vram_dirty_rows_mark(515);
+    EXPECT_EQ(vram_dirty_rows_bitmap()[0], 8u);
+}
