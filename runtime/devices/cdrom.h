@@ -3,7 +3,7 @@
 // mounted disc.
 #pragma once
 
-#include "core/types.h"
+#include "devices/spu.h"
 
 C_LINKAGE_BEGIN
 
@@ -27,7 +27,7 @@ u32 cdrom_dma_sector_words(void);
 // CD audio on its way to the sound hardware, which takes one frame a sample.
 enum { CD_AUDIO_FRAMES = 8 * 44100 };
 typedef struct CdAudioRing {
-    i16 frames[CD_AUDIO_FRAMES][2];
+    SpuFrame frames[CD_AUDIO_FRAMES];
     u32 read_index;
     u32 write_index;
     u32 fill;
@@ -36,7 +36,7 @@ typedef struct CdAudioRing {
     u64 underruns; // counted by the reader
 } CdAudioRing;
 extern CdAudioRing cd_audio_ring;
-void cdrom_audio_ring_push(const i16* frames, u32 count);
+void cdrom_audio_ring_push(const SpuFrame* frames, u32 count);
 void cdrom_audio_ring_clear(void);
 
 // Drive speed: 1 normal, 2 and 4 faster, 0 as many sectors a frame as the budget allows. The BIOS always runs
