@@ -23,6 +23,7 @@ u32 cdrom_cycles_to_next_event(u32 i_mask); // 0xFFFFFFFF when nothing can raise
 u32 cdrom_dma_word_ready(void);
 u32 cdrom_dma_read_word(void);
 u32 cdrom_dma_sector_words(void);
+i32 cdrom_data_lba(void); // of the newest sector; -1 = none
 
 // CD audio on its way to the sound hardware, which takes one frame a sample.
 enum { CD_AUDIO_FRAMES = 8 * 44100 };
@@ -67,8 +68,11 @@ u32 cdrom_disc_track_count(void);
 u32 cdrom_data_read_recent(void); // a data read within the last 30 frames
 u32 cdrom_data_read_active(void);
 u32 cdrom_xa_streaming(void);
+u32 cdrom_playing_audio(void);
 u32 cdrom_stream_read_active(void);
 
+struct ByteWriter;
+u32 cdrom_serialize(struct ByteWriter* writer); // 0 = it doesn't fit
 u32 cdrom_state_size(void);
 void cdrom_save_state(u8* block);
 u32 cdrom_load_state(const u8* block, u32 length);

@@ -22,6 +22,11 @@ i32 widescreen_hud_squash;
 const HudItem* widescreen_hud_item(u32) { return nullptr; }
 void widescreen_drop_hud_analysis() {}
 
+void widescreen_analyse_display_list(u32) {}
+void widescreen_check_display_list_node(u32, u32) {}
+void widescreen_recheck_display_list_node(u32, u32) {}
+void overlay_capture_preserve_outgoing(u32, u32) {}
+void overlay_capture_note_dma_block(u32, u32, const u8*) {}
 void mod_frame_tick() {}
 void xlate_on_vram_upload(int, int, int, int) {}
 

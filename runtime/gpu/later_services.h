@@ -33,6 +33,16 @@ extern i32 widescreen_hud_squash;
 const HudItem* widescreen_hud_item(u32 source); // null when there is none
 void widescreen_drop_hud_analysis(void);        // the guest has changed a packet since
 
+// Looks a display list over before DMA feeds it to the GPU, and drops what it found when a node that DMA
+// comes to is not the one it has seen.
+void widescreen_analyse_display_list(u32 start);
+void widescreen_check_display_list_node(u32 address, u32 header);
+void widescreen_recheck_display_list_node(u32 address, u32 words);
+
+// The capture of code that the game loads: what a transfer from the disc overwrites, and what it has brought.
+void overlay_capture_preserve_outgoing(u32 address, u32 length);
+void overlay_capture_note_dma_block(u32 address, u32 length, const u8* bytes);
+
 void mod_frame_tick(void);
 void xlate_on_vram_upload(int x, int y, int w, int h);
 
