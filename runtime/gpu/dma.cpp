@@ -4,7 +4,6 @@
 
 #include "core/event_ring.h"
 #include "core/fatal_stop.h"
-#include "core/guest_memory.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "devices/audio_stats.h"
@@ -40,7 +39,6 @@ void dma_end_activity() {
     dma_current_channel = -1;
 }
 
-u32 dma_ram_address(u32 address) { return address & guest_ram_mask & 0x7FFFFC; }
 i32 dma_step(u32 channel) { return dma.channels[channel].chcr & CHCR_BACKWARDS ? -4 : 4; }
 static int enabled(u32 channel) { return dma.dpcr >> (4 * channel + 3) & 1; }
 u32 dma_channel_start_pc(u32 channel) { return channel_start_pc[channel]; }

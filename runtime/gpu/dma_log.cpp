@@ -85,6 +85,8 @@ void dma_log_list_start(int overlapping) {
     list_polls = 0;
 }
 
+void dma_log_list_stride() { list_stats.strides++; }
+
 void dma_log_list_end(int cancelled) {
     const DmaListWalker& walker = dma.walker;
     DmaListStats& stats = list_stats;

@@ -42,6 +42,7 @@ typedef struct DmaListCancel {
 
 typedef struct DmaListStats {
     u64 starts, overlapping_starts, completions, cancels;
+    u64 strides; // device steps that moved a list on
     u32 last_nodes, max_nodes, last_steps, max_steps;
     u64 last_cycles, max_cycles;
     u8 active;

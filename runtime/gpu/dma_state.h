@@ -3,6 +3,7 @@
 // remembers.
 #pragma once
 
+#include "core/guest_memory.h"
 #include "gpu/dma.h"
 
 enum : u32 {
@@ -69,7 +70,7 @@ struct DmaState {
 extern DmaState dma;
 
 // Main RAM's word for any address a channel holds.
-u32 dma_ram_address(u32 address);
+static inline u32 dma_ram_address(u32 address) { return address & guest_ram_mask & 0x7FFFFC; }
 i32 dma_step(u32 channel);    // bytes per word, by the direction in CHCR
 int dma_running(u32 channel); // busy and enabled
 int dma_may_interrupt(u32 channel);
@@ -92,6 +93,7 @@ void dma_log_done(const DmaLogBefore& before, u32 channel);
 void dma_log_dicr_write(const DmaLogBefore& before, u32 value, u32 byte_mask);
 void dma_log_chcr_poll();
 void dma_log_list_start(int overlapping);
+void dma_log_list_stride();
 void dma_log_list_end(int cancelled);
 void cd_dma_log_open();
 void cd_dma_log_word(u32 word);

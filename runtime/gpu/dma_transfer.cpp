@@ -5,7 +5,6 @@
 
 #include "core/cycle_clock.h"
 #include "core/event_ring.h"
-#include "core/guest_memory.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
@@ -266,8 +265,7 @@ static void dma_list_walker_step(DmaListWalker* walker, u32 cycles, const DmaLis
 
 // Cycles in which the walk does nothing that another device could notice, so that it may go on in one stride:
 // until its end, if that is near. Only headers are read ahead.
-static u32 list_stride() {
-    const DmaListWalker& walker = dma.walker;
+static u32 look_ahead(const DmaListWalker& walker) {
     u32 cycles = dma_list_walker_due(walker), nodes = walker.nodes, current = walker.current;
     if (walker.state == LIST_PACKET_WORD) {
         cycles += walker.words - walker.index - 1;
@@ -283,6 +281,18 @@ static u32 list_stride() {
         cycles++;
     }
     return std::min<u32>(cycles, STRIDE_MAX);
+}
+
+static u32 list_stride() {
+    static struct {
+        u64 cycle;
+        u32 steps, current, countdown, stride;
+    } last; // the clock asks several times in one cycle
+    const DmaListWalker& walker = dma.walker;
+    if (last.cycle != cycle_counter || last.steps != walker.steps || last.current != walker.current ||
+        last.countdown != walker.countdown)
+        last = {cycle_counter, walker.steps, walker.current, walker.countdown, look_ahead(walker)};
+    return last.stride;
 }
 
 // The CPU stands still until the list has been walked; devices go on.
@@ -317,6 +327,7 @@ static void advance_list(u32 cycles) {
     if (!dma.walker.active || !dma_running(DMA_GPU)) return;
     dma_begin_activity(DMA_GPU);
     dma_current_address = dma.walker.current;
+    dma_log_list_stride();
     dma_list_walker_step(&dma.walker, cycles, dma_gpu_list_ops);
     dma_end_activity();
 }

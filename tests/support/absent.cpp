@@ -9,33 +9,14 @@
 #include "core/precise_slices.h"
 #include "core/precision_geometry.h"
 #include "devices/audio_stats.h"
-#include "devices/cdrom.h"
 #include "devices/controller_port.h"
 #include "devices/mdec.h"
 #include "devices/spu.h"
 #include "frontend/host_services.h"
-#include "gpu/dma.h"
 
 #define WEAK __attribute__((weak))
 
-// DMA.
-WEAK i32 dma_active_depth;
-WEAK i32 dma_current_channel = -1;
-WEAK u32 dma_current_address, dma_current_bcr, dma_current_start_pc;
-WEAK u32 dma_read(u32) { return 0; }
-WEAK void dma_write(u32, u32, u32) {}
-WEAK void dma_advance(u32) {}
-WEAK u32 dma_cycles_to_next_step() { return ~0u; }
-WEAK u32 dma_cycles_to_next_event(u32) { return ~0u; }
-WEAK u32 dma_cycles_to_next_irq(u32) { return ~0u; }
-
-// Drive, sound, movies, controller port.
-WEAK void cdrom_init(const char*) {}
-WEAK u8 cdrom_read(u32) { return 0; }
-WEAK void cdrom_write(u32, u32) {}
-WEAK void cdrom_tick(u32) {}
-WEAK i32 cdrom_apply_speed_divisor() { return 0; }
-WEAK u32 cdrom_cycles_to_next_event(u32) { return ~0u; }
+// Sound, movies, controller port.
 WEAK u32 spu_control() { return 0; }
 WEAK u32 spu_read(u32) { return 0; }
 WEAK void spu_write(u32, u32) {}

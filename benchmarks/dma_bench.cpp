@@ -1,0 +1,58 @@
+// A display list through DMA against its words written to the GPU one by one, and how often the devices stop
+// for it.
+#include "figures.h"
+
+#include "core/cycle_clock.h"
+#include "core/guest_memory.h"
+#include "core/memory_bus.h"
+#include "gpu/dma.h"
+#include "gpu/dma_log.h"
+#include "gpu/gpu.h"
+
+#include <cstring>
+#include <vector>
+
+// Small flat triangles and rectangles, as a game's list has them: nodes of three to four words.
+static std::vector<u32> put_list(u32 nodes) {
+    std::vector<u32> words;
+    for (u32 i = 0; i < nodes; i++) {
+        const u32 x = i * 7 % 300, y = i * 13 % 200, at = 0x10000 + i * 20;
+        const std::vector<u32> packet =
+            i % 2 ? std::vector<u32>{0x20FF8040, y << 16 | x, y << 16 | (x + 6), (y + 6) << 16 | x}
+                  : std::vector<u32>{0x600080FF, y << 16 | x, 0x00040004};
+        const u32 header = (u32)packet.size() << 24 | (i + 1 < nodes ? at + 20 : 0xFFFFFF);
+        memcpy(guest_ram + at, &header, 4);
+        memcpy(guest_ram + at + 4, packet.data(), packet.size() * 4);
+        words.insert(words.end(), packet.begin(), packet.end());
+    }
+    return words;
+}
+
+int main() {
+    guest_memory_reset();
+    psx_clock_reset();
+    gpu_init();
+    dma_reset();
+    psx_write32(0x1F8010F0, 0x0FFFFFFF);
+    for (u32 word : {0xE3000000u, 0xE4000000u | 511 << 10 | 1023, 0xE5000000u}) gpu_write_gp0(word);
+    const std::vector<u32> words = put_list(10000);
+
+    DmaListStats before, after;
+    dma_get_list_stats(&before);
+    const int lists = 100;
+    double walk = 1e9, direct = 1e9;
+    for (int round = 0; round < lists; round++) {
+        walk = std::min(walk, best_seconds(1, [&] {
+                            psx_write32(0x1F8010A0, 0x10000);
+                            psx_write32(0x1F8010A8, 0x01000401);
+                        }));
+        direct = std::min(direct, best_seconds(1, [&] {
+                              for (u32 word : words) gpu_write_gp0(word);
+                          }));
+    }
+    dma_get_list_stats(&after);
+    print_figure("dma: device steps per word of a list",
+                 (double)(after.strides - before.strides) / lists / (double)words.size(), "");
+    print_figure("dma: list walk against writing its words", walk / direct, "times");
+    print_figure("dma: words of a list", (double)words.size() / walk / 1e6, "million/s");
+}

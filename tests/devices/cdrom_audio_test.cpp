@@ -1,0 +1,151 @@
+// Sound from the disc: XA sectors against ffmpeg's decoder, audio tracks against their samples.
+#include "support/drive_guest.h"
+
+enum Submode { XA_SOUND = 0x64, DATA = 0x08, XA_END = 0xE4 };
+
+struct CdromAudio : DriveGuest {
+    static std::string xa_sector(u32 lba, u8 channel, u8 submode, u8 coding) {
+        std::string sector = noise_sector(lba, submode);
+        for (int half : {16, 20}) {
+            sector[half] = 1;
+            sector[half + 1] = (char)channel;
+            sector[half + 2] = (char)submode;
+            sector[half + 3] = (char)coding;
+        }
+        for (int group = 0; group < 18; group++)
+            for (int unit = 0; unit < 16;
+                 unit++) // filter and range of each unit; noise in the top range only clips
+                sector[24 + group * 128 + unit] =
+                    (char)((sector[24 + group * 128 + unit] & 0x30) | (4 + unit % 8));
+        return sector;
+    }
+
+    static std::vector<SpuFrame> ring() {
+        return {cd_audio_ring.frames, cd_audio_ring.frames + cd_audio_ring.fill};
+    }
+};
+
+TEST_F(CdromAudio, XaSoundEqualsFfmpegs) {
+    for (u8 coding : {0x00, 0x01, 0x04, 0x05}) {
+        std::string disc, sound;
+        for (u32 lba = 0; lba < 40; lba++) {
+            const bool ours = lba % 4 == 0;
+            disc += xa_sector(lba, ours ? 3 : 4, XA_SOUND, coding);
+            if (ours) sound += disc.substr(disc.size() - SECTOR_BYTES);
+        }
+        folder.write("sound.str", sound);
+        const std::string path = folder.path;
+        ASSERT_EQ(
+            system(
+                ("ffmpeg -v quiet -y -f psxstr -i " + path + "/sound.str -f s16le " + path + "/pcm").c_str()),
+            0);
+        std::ifstream file(path + "/pcm", std::ios::binary);
+        const std::string pcm{std::istreambuf_iterator<char>(file), {}};
+
+        cdrom_init(folder.write("disc.bin", disc).c_str());
+        settle(0x0D, {1, 3});
+        settle(0x0E, {0xC8});
+        seek_to(0);
+        settle(0x1B);
+        psx_advance_cycles(451584 + 39 * 225792);
+        run_due_events();
+        EXPECT_EQ(flags(), 0) << "no sector of sound is data";
+
+        // The decoded samples, each sector stretched to 44100 Hz by straight lines.
+        const bool stereo = coding & 1;
+        const i32 rate = coding & 4 ? 18900 : 37800, count = stereo ? 2016 : 4032;
+        const i16* samples = (const i16*)pcm.data();
+        ASSERT_EQ(pcm.size(), 10u * 2016 * 4);
+        const std::vector<SpuFrame> heard = ring();
+        ASSERT_EQ(heard.size(), 10u * count * 44100 / rate);
+        for (u32 i = 0; i < heard.size(); i++) {
+            const u32 per_sector = (u32)heard.size() / 10, sector = i / per_sector;
+            const i64 position = (i64)(i % per_sector) * rate;
+            const i32 at = (i32)(position / 44100), next = std::min(at + 1, count - 1);
+            auto sample = [&](i32 frame, int side) {
+                return samples[(sector * count + frame) * (stereo ? 2 : 1) + side * stereo];
+            };
+            for (int side = 0; side < 2; side++) {
+                const i32 from = sample(at, side), to = sample(next, side);
+                const i64 expected = from + (to - from) * (position % 44100) / 44100;
+                ASSERT_EQ(side ? heard[i].right : heard[i].left, expected)
+                    << "coding " << (int)coding << " frame " << i;
+            }
+        }
+    }
+}
+
+TEST_F(CdromAudio, TheLastSectorOfAStreamIsAnnounced) {
+    std::string disc;
+    for (u32 lba = 0; lba < 8; lba++) disc += xa_sector(lba, 3, lba == 4 ? XA_END : XA_SOUND, 1);
+    cdrom_init(folder.write("disc.bin", disc).c_str());
+    settle(0x0E, {0xC2}); // stops by itself
+    seek_to(0);
+    settle(0x1B);
+    EXPECT_EQ(wait(), 4);
+    acknowledge();
+    EXPECT_EQ(ring().size(), 5u * 2352);
+    EXPECT_EQ(wait(3000000), 0);
+}
+
+TEST_F(CdromAudio, AudioTracksPlayWithReportsToTheirEnd) {
+    std::string data, audio;
+    for (u32 lba = 0; lba < 20; lba++) data += noise_sector(lba);
+    for (u32 i = 0; i < 40 * SECTOR_BYTES; i++) audio += (char)(i * i >> 7);
+    folder.write("data.bin", data);
+    folder.write("audio.bin", audio);
+    cdrom_init(folder
+                   .write("disc.cue",
+                          "FILE data.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\n"
+                          "FILE audio.bin BINARY\nTRACK 02 AUDIO\nINDEX 00 00:00:00\nINDEX 01 00:00:05\n")
+                   .c_str());
+    const SpuFrame* samples = (const SpuFrame*)(audio.data() + 5 * SECTOR_BYTES);
+    auto expect_heard = [&](auto frame) {
+        const std::vector<SpuFrame> heard = ring();
+        ASSERT_EQ(heard.size(), 35u * 588);
+        for (u32 i = 0; i < heard.size(); i++) {
+            ASSERT_EQ(heard[i].left, frame(samples[i]).left) << i;
+            ASSERT_EQ(heard[i].right, frame(samples[i]).right) << i;
+        }
+    };
+
+    settle(0x0E, {0x04});
+    settle(0x03, {2}); // track 2 starts at LBA 25, disc time 00:02:25
+    Bytes times;
+    for (u8 interrupt = wait(); interrupt == 1; interrupt = wait()) {
+        const Bytes report = response();
+        ASSERT_EQ(report.size(), 8u);
+        EXPECT_EQ((Bytes{report[0], report[1], report[2]}), (Bytes{0x82, 2, 1}));
+        times.insert(times.end(), report.begin() + 4, report.begin() + 6);
+        acknowledge();
+    }
+    EXPECT_EQ(times, (Bytes{0x80, 0x05, 0x02, 0x40, 0x80, 0x25})) << "by turns in the track and on the disc";
+    EXPECT_EQ(flags(), 4) << "the end of the disc";
+    acknowledge();
+    expect_heard([](SpuFrame frame) { return frame; });
+
+    write(2, 2, 0x40); // left to the left, half
+    write(3, 2, 0x80); // left to the right as well
+    write(1, 3, 0x00); // nothing of the right
+    write(2, 3, 0x00);
+    write(3, 3, 0x20);
+    settle(0x0E, {0});
+    settle(0x03, {2});
+    EXPECT_EQ(wait(), 4);
+    expect_heard([](SpuFrame frame) { return SpuFrame{(i16)(frame.left >> 1), frame.left}; });
+}
+
+TEST_F(CdromAudio, TheRingKeepsTheNewestEightSeconds) {
+    cdrom_audio_ring_clear();
+    std::vector<SpuFrame> frames(CD_AUDIO_FRAMES + 1);
+    frames[1].left = 1;
+    frames.back().right = 2;
+    cdrom_audio_ring_push(frames.data(), (u32)frames.size());
+    EXPECT_EQ(cd_audio_ring.fill, (u32)CD_AUDIO_FRAMES);
+    EXPECT_EQ(cd_audio_ring.dropped, 1u);
+    EXPECT_EQ(cd_audio_ring.frames[cd_audio_ring.read_index].left, 1);
+    cdrom_audio_ring_push(frames.data(), 3);
+    EXPECT_EQ(cd_audio_ring.dropped, 4u);
+    EXPECT_EQ(cd_audio_ring.frames[(cd_audio_ring.read_index + CD_AUDIO_FRAMES - 4) % CD_AUDIO_FRAMES].right,
+              2);
+}
