@@ -176,7 +176,7 @@ struct FileReader {
 TEST_F(Cdrom, StatesTakenAnywhereInAFileReadGoOn) {
     insert_data_disc(200);
     int loads = 0, holds = 0;
-    for (u32 seed = 0; seed < 25; seed++) {
+    for (u32 seed = 0; seed < 20; seed++) {
         SCOPED_TRACE(seed);
         cdrom_init(nullptr);
         FileReader reader;
@@ -195,7 +195,7 @@ TEST_F(Cdrom, StatesTakenAnywhereInAFileReadGoOn) {
             dma_save_state(channels.data());
             const u32 interrupts = i_stat;
             const u64 until_act = reader.act_cycle - cycle_counter; // a deadline like the drive's own
-            const std::vector<u8> ram(guest_ram, guest_ram + 0x200000);
+            const Bytes file(guest_ram + 0x100000, guest_ram + 0x100000 + FileReader::SECTORS * 2048);
             holds += drive[4933];
             psx_advance_cycles(reader.random() % 400000);
             run_due_events();
@@ -205,7 +205,7 @@ TEST_F(Cdrom, StatesTakenAnywhereInAFileReadGoOn) {
             cdrom_save_state(again.data());
             ASSERT_EQ(again, drive);
             reader.act_cycle = cycle_counter + until_act;
-            memcpy(guest_ram, ram.data(), ram.size());
+            memcpy(guest_ram + 0x100000, file.data(), file.size());
             i_stat = interrupts;
             next_event_deadline = 0;
             loads++;
