@@ -17,9 +17,6 @@
 #define WEAK __attribute__((weak))
 
 // Sound, movies, controller port.
-WEAK u32 spu_control() { return 0; }
-WEAK u32 spu_read(u32) { return 0; }
-WEAK void spu_write(u32, u32) {}
 WEAK u32 mdec_read(u32) { return 0; }
 WEAK void mdec_write(u32, u32) {}
 WEAK int mdec_in_request() { return 0; }
@@ -28,10 +25,6 @@ WEAK u32 mdec_dma_write(const u32*, u32) { return 0; }
 WEAK void mdec_write_command(u32) {}
 WEAK u32 mdec_read_output_word() { return 0; }
 WEAK void mdec_note_dma_words(u32) {}
-WEAK void spu_dma_write(u32) {}
-WEAK u32 spu_dma_read() { return 0; }
-WEAK void audio_stage_record(u32, const SpuFrame*, i32) {}
-WEAK void audio_event_append(u32, u32, u32) {}
 
 WEAK int mem_samples_json(char*, int) { return 0; }
 
