@@ -30,6 +30,7 @@ i32 widescreen_auto_sites_enabled, widescreen_auto_anchor_enabled;
 u16 widescreen_auto_values_a[8] = {320, 321}, widescreen_auto_values_b[8] = {224, 241};
 u32 widescreen_auto_count_a = 2, widescreen_auto_count_b = 2;
 i32 widescreen_is_2d_screen() { return 0; }
+i32 widescreen_geometry_widened() { return 0; }
 i32 widescreen_margin() { return 0; }
 void widescreen_note_3d_activity(u32) {}
 

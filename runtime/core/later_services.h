@@ -48,6 +48,7 @@ extern i32 widescreen_auto_sites_enabled, widescreen_auto_anchor_enabled;
 extern u16 widescreen_auto_values_a[8], widescreen_auto_values_b[8];
 extern u32 widescreen_auto_count_a, widescreen_auto_count_b;
 i32 widescreen_is_2d_screen(void);
+i32 widescreen_geometry_widened(void); // wide geometry is on and has an effect
 i32 widescreen_margin(void);
 void widescreen_note_3d_activity(u32 units);
 

@@ -2,7 +2,6 @@
 #include "gpu/display.h"
 
 i32 widescreen_native_wide;
-i32 widescreen_wide_geometry;
 i32 widescreen_blank_refresh;
 i32 widescreen_corner_hud;
 u32 widescreen_sprite_anchor_addr, widescreen_sprite_anchor_flag;

@@ -11,7 +11,6 @@ C_LINKAGE_BEGIN
 
 // Widescreen play. Mode 1 squashes 2D elements by the display's ratio, mode 2 draws a wider picture.
 extern i32 widescreen_native_wide;   // a split screen's half is drawn wide
-extern i32 widescreen_wide_geometry; // vertices beyond the 11-bit range come from the precision records
 extern i32 widescreen_blank_refresh; // GP1(03) blackens the margins of the wide surfaces
 extern i32 widescreen_corner_hud;    // full-width HUD frames reach into the margins
 extern u32 widescreen_sprite_anchor_addr, widescreen_sprite_anchor_flag;

@@ -2,6 +2,7 @@
 // from the precision records of the guest words that the packet's vertices are.
 #include "gpu/primitive_checks.h"
 
+#include "core/perspective.h"
 #include "core/precision_geometry.h"
 #include "gpu/gpu_state.h"
 #include "gpu/later_services.h"
@@ -16,21 +17,15 @@ i32 gpu_precise_widescreen;
 PrecisionCounters precision_counters;
 static PrecisionCounters& counters = precision_counters;
 
-// The records are kept while anybody uses them.
-static void request_precision_records() {
-    pgxp_set_enabled(gpu_perspective_texturing || gpu_precise_widescreen || widescreen_wide_geometry ||
-                     pgxp_vertex_cache_enabled());
-}
-
 void gpu_set_precise_geometry_for_gpu(int on) {
     gpu_perspective_texturing = on != 0;
-    request_precision_records();
+    pgxp_refresh_enabled();
 }
 
 void gpu_set_precise_geometry_for_wide(int on) {
     gpu_precise_widescreen = on != 0;
     counters.wide_triangles = 0;
-    request_precision_records();
+    pgxp_refresh_enabled();
 }
 
 void gpu_set_precise_tables_clear(int on) { pgxp_set_perspective_records(on != 0); }

@@ -2,6 +2,7 @@
 // with them off (every other test here) nothing moves.
 #include "gpu_fixture.h"
 
+#include "core/perspective.h"
 #include "core/precision_geometry.h"
 #include "frontend/host_services.h"
 #include "gpu/later_services.h"
