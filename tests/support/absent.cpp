@@ -15,13 +15,5 @@
 #define WEAK __attribute__((weak))
 
 // Sound, movies, controller port.
-WEAK u32 mdec_read(u32) { return 0; }
-WEAK void mdec_write(u32, u32) {}
-WEAK int mdec_in_request() { return 0; }
-WEAK int mdec_out_pending() { return 0; }
-WEAK u32 mdec_dma_write(const u32*, u32) { return 0; }
-WEAK void mdec_write_command(u32) {}
-WEAK u32 mdec_read_output_word() { return 0; }
-WEAK void mdec_note_dma_words(u32) {}
 
 WEAK int mem_samples_json(char*, int) { return 0; }
