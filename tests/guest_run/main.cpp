@@ -102,9 +102,8 @@ int check_text() {
     ended = true;
     copy_text();
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
-    fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s, guest at 0x%08X\n", reason,
-            (unsigned long long)frame_number, seconds.count(),
-            dirty_resume ? dirty_resume : checkpoint_target_pc);
+    fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s on %s, ra 0x%08X\n", reason,
+            (unsigned long long)frame_number, seconds.count(), psx_bios_image.info.name, machine.gpr[31]);
     write_pictures(".");
     exit(status ? status : check_text());
 }
@@ -146,7 +145,7 @@ const GeneratedBiosModule* choose_backend(const std::string& bios) {
                                         .crc32 = 0,
                                         .second_checksum = 0,
                                         .sha256 = "",
-                                        .name = "guest_run",
+                                        .name = "interpreted BIOS",
                                         .shipped = 0};
     return interpreted_bios_backend(&image);
 }
