@@ -358,10 +358,12 @@ void deliver(CpuContext* ctx, u32 hint) {
 
     rfe_seen = 0;
     exception_result = EXCEPTION_RUNNING;
+    if (!outer_state) schedule_next_event(); // up to now a frame end had to wait
     exception_state = outer_state;
     exception_epc = outer_epc;
     exception_nest = std::max(exception_nest - 1, 0);
     irq_recheck_deadline = next_delivery(d.i_stat);
+    if (!outer_state) vblank_check();
     if (!outer_state && !same_thread) switch_thread(ctx, &d, epc);
 }
 

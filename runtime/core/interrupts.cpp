@@ -84,7 +84,8 @@ void vblank_check() {
 
 u32 cycles_to_frame_end() {
     if (frame_cycles < cycles_per_frame) return cycles_per_frame - frame_cycles;
-    if (exception_state || !port_holds_frame()) return 1;
+    if (exception_state) return ~0u; // the poll looks again when the handler has returned
+    if (!port_holds_frame()) return 1;
     return (u32)(port_progress_cycle + (u64)PORT_PATIENCE_FRAMES * cycles_per_frame - psx_current_cycle());
 }
 

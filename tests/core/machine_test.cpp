@@ -3,6 +3,7 @@
 #include "core/event_ring.h"
 #include "core/fatal_stop.h"
 #include "core/guest_memory.h"
+#include "core/interrupt_poll.h"
 #include "core/interrupts.h"
 #include "core/load_delay.h"
 #include "core/memory_bus.h"
@@ -206,6 +207,17 @@ TEST_F(Machine, FrameEndsRaiseVBlank) {
     EXPECT_EQ(set_video_standard(1), 1);
     EXPECT_EQ(set_video_standard(1), 0);
     EXPECT_EQ(cycles_per_frame, 677376u);
+}
+
+// A handler that takes longer than a frame must not make the devices crawl.
+TEST_F(Machine, FrameEndWaitsForTheHandler) {
+    exception_state = 1;
+    psx_charge_cycles(cycles_per_frame + 1000);
+    EXPECT_EQ(i_stat, 0u);
+    EXPECT_GT(next_event_deadline, cycle_counter + 0x1000);
+    exception_state = 0;
+    vblank_check();
+    EXPECT_EQ(i_stat, 1u);
 }
 
 // A loop that counts down while it waits for the frame to end: most rounds are skipped, none is lost.
