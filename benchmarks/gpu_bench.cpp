@@ -61,8 +61,8 @@ static double memory_rate() {
            });
 }
 
-// A frame as racing games draw it: a sky, then small textured, shaded and blended pieces, about three layers
-// deep.
+// A frame as racing games draw it: a sky, then small textured, shaded and blended
+// pieces, about three layers deep.
 static std::vector<u32> typical_frame() {
     std::vector<u32> words{0x02402010, 0, at(320, 240)};
     u32 seed = 1;

@@ -1,6 +1,6 @@
-// What the GPU asks of widescreen play, mods, translations and the OpenGL renderer, until they are there: the
-// defaults in later_services.cpp draw the plain picture. Some stand in the machine core's file of the same
-// name.
+// What the GPU asks of widescreen play, mods, translations and the OpenGL renderer, until
+// they are there: the defaults in later_services.cpp draw the plain picture. Some stand in
+// the machine core's file of the same name.
 #pragma once
 
 #include "core/later_services.h"

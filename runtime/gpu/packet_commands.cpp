@@ -91,8 +91,7 @@ static void draw_triangle(const Polygon& p, int a, int b, int c) {
         active_backend->draw_flat_triangle(xs[0], ys[0], xs[1], ys[1], xs[2], ys[2], colour15(p.colour[0]));
 }
 
-// A flat quad over the whole picture is one rectangle, which widescreen play widens. Answers whether it drew
-// it.
+// A flat quad over the whole picture is one rectangle, which widescreen play widens. 1 = drawn.
 static bool draw_fullscreen_quad(const Polygon& p) {
     int x = p.x[0], width = p.x[1] - p.x[0];
     const int y = p.y[0], height = p.y[2] - p.y[0];
@@ -164,7 +163,6 @@ static void draw_polygon() {
         if (!p.textured && !p.shaded && draw_fullscreen_quad(p)) return;
         if (!p.textured || !p.shaded) gpu_widen_corner_hud_quad(p.x, p.y);
     }
-    const bool sprite_possible = p.quad && p.textured && !p.shaded;
     const int shift = edge_shift(p.x, vertices);
     for (int i = 0; i < vertices; i++) {
         p.x[i] += shift + gpu.draw_offset_x;
@@ -175,7 +173,7 @@ static void draw_polygon() {
     if (p.quad && p.shaded && !p.textured) capture_shaded_quad(p.x, p.y, p.colour);
     if (p.textured && !p.shaded) send_texture_colour();
     send_blend_mode();
-    if (sprite_possible && draw_sprite_quad(p)) return;
+    if (p.quad && p.textured && !p.shaded && draw_sprite_quad(p)) return;
     if (p.quad && !p.textured && !p.shaded && draw_blended_rectangle(p)) return;
     if (first) draw_triangle(p, 0, 1, 2);
     if (second) draw_triangle(p, 2, 1, 3);

@@ -44,7 +44,7 @@ static void raster_sprite(const SwSurface& surface, int x, int y, int w, int h, 
 
     const PixelRules rules;
     const u16 modulation = (u16)(sw_tex_r | sw_tex_g << 5 | sw_tex_b << 10);
-    const float offset = 0.5f / (float)surface.scale - 0.015625f;
+    const float offset = sw_filter_offset(surface.scale);
     const auto filtered = [&](int column, int row) {
         return sw_fetch_texel_filtered(source.texpage, source.clut_x, source.clut_y,
                                        u.between(column) + offset, v.between(row) + offset);

@@ -1,6 +1,6 @@
-// Rows of finished colours and texels enter a surface here: transparency, mask test, modulation, blending.
-// One loop is compiled for each way of colouring, blending and testing, so that none of them asks inside a
-// row.
+// Rows of finished colours and texels enter a surface here: transparency, mask test,
+// modulation, blending. One loop is compiled for each way of colouring, blending and testing,
+// so that none of them asks inside a row.
 #include "gpu/software_surface.h"
 
 #include <algorithm>

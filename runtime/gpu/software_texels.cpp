@@ -1,5 +1,5 @@
-// Texture fetch of the software renderer: 4- and 8-bit indices into a palette, or 15-bit colours, all in
-// VRAM.
+// Texture fetch of the software renderer: 4- and 8-bit indices into a
+// palette, or 15-bit colours, all in VRAM.
 #include "gpu/software_texels.h"
 
 #include "gpu/gpu_state.h"

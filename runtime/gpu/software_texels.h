@@ -11,6 +11,9 @@ struct TextureSource {
 u16 sw_fetch_texel(u32 u, u32 v, u32 texpage, u32 clut_x, u32 clut_y);
 u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float v);
 
+// From a pixel's coordinates to where the filter samples, in texels, by the surface's scale.
+inline float sw_filter_offset(i32 scale) { return 0.5f / (float)scale - 0.015625f; }
+
 // The texels that filtered samples may touch: those that the primitive itself uses.
 void sw_triangle_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3]);
 void sw_rectangle_uv_limits(int u0, int u1, int v0, int v1);

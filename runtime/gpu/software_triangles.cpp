@@ -216,66 +216,77 @@ bool draws_over_texture(const TexturedTriangle& t, const int (&x)[3], const int 
                             std::min(x1, sw_area_x2), std::min(y1, sw_area_y2));
 }
 
-float filter_offset(i32 scale) { return 0.5f / (float)scale - 0.015625f; }
+// Colours the rows of one textured triangle on one surface.
+template <bool Shaded, bool Perspective> struct TexturedPainter {
+    typedef TexturedKind<Shaded, Perspective> Kind;
+    typedef typename Kind::Row Row;
+
+    const SwSurface& surface;
+    const TexturedTriangle& t;
+    const PixelRules rules = {};
+    const PreparedTexture texture{t.texture};
+    const RowKind kind = t.raw ? ROW_TEXELS : Shaded ? ROW_TEXELS_COLOURS : ROW_TEXELS_FLAT;
+    const RowWriter write = row_writer(kind, rules);
+    const u16 modulation = (u16)(sw_tex_r | sw_tex_g << 5 | sw_tex_b << 10);
+    const float filter_offset = sw_filter_offset(surface.scale);
+
+    void one_by_one(const Span& span, const Row& row) const {
+        const auto& [texpage, clut_x, clut_y] = t.texture;
+        for (i32 x = span.from; x < span.to; x++) {
+            const float fraction = span.fraction(x);
+            float u, v;
+            Kind::position(row, fraction, &u, &v);
+            const u16 texel =
+                sw_texture_filter
+                    ? sw_fetch_texel_filtered(texpage, clut_x, clut_y, u + filter_offset, v + filter_offset)
+                    : sw_fetch_texel((int)u & 255, (int)v & 255, texpage, clut_x, clut_y);
+            u32 colour = modulation;
+            if constexpr (Shaded) colour = Kind::colour(row, fraction);
+            put_texel(surface.row(span.y) + x, texel, t.raw ? RAW_TEXEL : colour, rules);
+        }
+    }
+
+    void fetch(const Span& span, const Row& row, i32 from, i32 count, u16* texels) const {
+        float u[ROW_CHUNK], v[ROW_CHUNK];
+        for (i32 i = 0; i < count; i++) Kind::position(row, span.fraction(from + i), &u[i], &v[i]);
+        if (sw_texture_filter) {
+            for (i32 i = 0; i < count; i++) u[i] += filter_offset, v[i] += filter_offset;
+            return texture.fetch_filtered(u, v, texels, count);
+        }
+        u8 columns[ROW_CHUNK], rows[ROW_CHUNK];
+        for (i32 i = 0; i < count; i++) {
+            columns[i] = texture.column((u8)(int)u[i]);
+            rows[i] = texture.row((u8)(int)v[i]);
+        }
+        texture.fetch(columns, rows, texels, count);
+    }
+
+    void in_rows(const Span& span, const Row& slopes) const {
+        const Row row = slopes; // a copy that no store can change
+        for (i32 from = span.from; from < span.to; from += ROW_CHUNK) {
+            const i32 count = std::min<i32>(span.to - from, ROW_CHUNK);
+            u16 texels[ROW_CHUNK], colours[ROW_CHUNK];
+            fetch(span, row, from, count, texels);
+            if constexpr (Shaded)
+                for (i32 i = 0; i < count; i++) colours[i] = Kind::colour(row, span.fraction(from + i));
+            write(surface.row(span.y) + from, count, {texels, colours, modulation}, rules.forced);
+        }
+    }
+};
 
 template <bool Shaded, bool Perspective>
 void raster_textured(const SwSurface& surface, const int (&x)[3], const int (&y)[3],
                      const TexturedTriangle& t) {
-    typedef TexturedKind<Shaded, Perspective> Kind;
-    const PixelRules rules;
-    const PreparedTexture texture(t.texture);
-    const RowWriter write = row_writer(t.raw    ? ROW_TEXELS
-                                       : Shaded ? ROW_TEXELS_COLOURS
-                                                : ROW_TEXELS_FLAT,
-                                       rules);
-    const u16 modulation = (u16)(sw_tex_r | sw_tex_g << 5 | sw_tex_b << 10);
-    const float offset = filter_offset(surface.scale);
-    const auto& [texpage, clut_x, clut_y] = t.texture;
+    typedef TexturedPainter<Shaded, Perspective> Painter;
+    const Painter painter{surface, t};
     const bool one_by_one = sw_plain_loops || (surface.pixels == sw_vram && draws_over_texture(t, x, y));
-
-    Corner<Kind::ATTRIBUTES> corners[3];
-    Kind::corners(t, x, y, corners);
-    walk_triangle<false>(surface, corners, [&](const Span& span, const typename Kind::Row& slopes) {
-        const typename Kind::Row row = slopes;
-        u16* target = surface.row(span.y);
-        for (i32 i = span.from; one_by_one && i < span.to; i++) {
-            const float fraction = span.fraction(i);
-            float u, v;
-            Kind::position(row, fraction, &u, &v);
-            const u16 texel = sw_texture_filter
-                                  ? sw_fetch_texel_filtered(texpage, clut_x, clut_y, u + offset, v + offset)
-                                  : sw_fetch_texel((int)u & 255, (int)v & 255, texpage, clut_x, clut_y);
-            put_texel(target + i, texel,
-                      t.raw    ? RAW_TEXEL
-                      : Shaded ? Kind::colour(row, fraction)
-                               : modulation,
-                      rules);
-        }
-        for (i32 from = span.from; !one_by_one && from < span.to; from += ROW_CHUNK) {
-            const i32 count = std::min<i32>(span.to - from, ROW_CHUNK);
-            u8 columns[ROW_CHUNK], rows[ROW_CHUNK];
-            u16 texels[ROW_CHUNK], colours[ROW_CHUNK];
-            if (sw_texture_filter) {
-                float u[ROW_CHUNK], v[ROW_CHUNK];
-                for (i32 i = 0; i < count; i++) {
-                    Kind::position(row, span.fraction(from + i), &u[i], &v[i]);
-                    u[i] += offset;
-                    v[i] += offset;
-                }
-                texture.fetch_filtered(u, v, texels, count);
-            } else {
-                for (i32 i = 0; i < count; i++) {
-                    float u, v;
-                    Kind::position(row, span.fraction(from + i), &u, &v);
-                    columns[i] = texture.column((u8)(int)u);
-                    rows[i] = texture.row((u8)(int)v);
-                }
-                texture.fetch(columns, rows, texels, count);
-            }
-            if (Shaded && !t.raw)
-                for (i32 i = 0; i < count; i++) colours[i] = Kind::colour(row, span.fraction(from + i));
-            write(target + from, count, {texels, colours, modulation}, rules.forced);
-        }
+    Corner<Painter::Kind::ATTRIBUTES> corners[3];
+    Painter::Kind::corners(t, x, y, corners);
+    walk_triangle<false>(surface, corners, [&](const Span& span, const typename Painter::Row& row) {
+        if (one_by_one)
+            painter.one_by_one(span, row);
+        else
+            painter.in_rows(span, row);
     });
 }
 

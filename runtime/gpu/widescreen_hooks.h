@@ -1,6 +1,6 @@
-// How widescreen play moves the primitives of the current packet: margins, HUD pieces at the edges, sprites
-// squashed toward an anchor, and the choice of what a wide surface stretches. With widescreen off nothing is
-// moved.
+// How widescreen play moves the primitives of the current packet: margins, HUD pieces at the
+// edges, sprites squashed toward an anchor, and the choice of what a wide surface stretches. With
+// widescreen off nothing is moved.
 #pragma once
 
 #include "core/types.h"

@@ -1,5 +1,5 @@
-// What each GP0 packet asks of the renderer: sizes, limits, halves of quads, and which quads are really
-// rectangles.
+// What each GP0 packet asks of the renderer: sizes, limits, halves of quads, and
+// which quads are really rectangles.
 #include "gpu_fixture.h"
 
 using Executor = RecordedGpu;

@@ -240,6 +240,30 @@ TEST_F(Placement, WhatLiesInTheMarginIsStillDrawn) {
     EXPECT_EQ(taken(), "flat_rect 330 0 8 8 0000\nflat -40 0 -30 0 -40 9 0000\n");
 }
 
+TEST_F(Placement, FillsAndBlankScreensReachTheWideSurfaces) {
+    recorder.fill_wide_rows = [](int key, int y, int rows, u16 colour) {
+        note("rows", key, y, rows, hex(colour));
+    };
+    recorder.fill_wide_margins = [](int key, int y, int rows, u16, int sides) {
+        note("margins", key, y, rows, sides);
+    };
+    gpu_write_gp1(0x05000000);
+    gpu_write_gp1(0x05000140);
+    const auto fill_and_blank = [] {
+        gp0({0x020000F8, at(320, 8), at(320, 100), 0x02000000, at(640, 8), at(320, 100)});
+        gpu_write_gp1(0x03000001);
+        gpu_write_gp1(0x03000001); // it is off already
+        gpu_write_gp1(0x03000000);
+    };
+    fill_and_blank();
+    EXPECT_EQ(taken(), "fill 320 8 320 100 001F\nfill 640 8 320 100 0000\n");
+    adaptive();
+    widescreen_blank_refresh = 1;
+    fill_and_blank();
+    EXPECT_EQ(taken(), "fill 320 8 320 100 001F\nrows 320 8 100 001F\nfill 640 8 320 100 0000\n"
+                       "margins 0 0 512 3\nmargins 320 0 512 3\n");
+}
+
 TEST_F(Placement, DrawingAreasSideBySideAreASplitScreen) {
     EXPECT_FALSE(gpu_in_gameplay_state());
     for (int frame = 0; frame < 2; frame++) {
