@@ -23,8 +23,6 @@ namespace {
 
 constexpr u32 kernel_start = 0x500, kernel_limit = 0x10000; // games own the RAM behind
 constexpr u64 start_up_cycles_max = 60ull * GUEST_CYCLES_PER_SECOND;
-constexpr u32 deliver_event = 7; // of the functions behind vector 0xB0
-constexpr u32 get_b0_table = 0x57;
 
 CpuContext machine;
 jmp_buf shell_reached; // 1 = it was, 2 = it never will be
@@ -107,19 +105,34 @@ std::vector<AddressRange> rewritten_code(const BiosImage& image, const Discovery
     return ranges;
 }
 
-// The address behind the call of an event's handler in DeliverEvent.
-u32 find_deliver_event_return(const Discovery& found, const GuestCode& code) {
-    constexpr u32 nowhere = 0x80000FF0;
-    machine.gpr[9] = get_b0_table;
+constexpr u32 nowhere = 0x80000FF0; // where calls into the kernel return to; nothing runs there
+u32 handler_return;
+
+int watch_handler(CpuContext* ctx, u32 target) {
+    if (target != physical(nowhere)) return 0;
+    handler_return = ctx->gpr[31];
+    return 1;
+}
+
+u32 call_kernel(u32 function, std::initializer_list<u32> arguments) {
+    std::copy(arguments.begin(), arguments.end(), machine.gpr + 4);
+    machine.gpr[9] = function;
     machine.gpr[31] = nowhere;
     psx_bios_call_until(&machine, 0xB0, nowhere);
-    const u32 table = physical(machine.gpr[2]) & guest_ram_mask;
-    const u32 entry = code.run_address(ram_word(table + 4 * deliver_event));
-    const Function* const function = entry ? found.function_at(entry) : nullptr;
-    if (!function) return 0;
-    for (u32 pc = entry; pc < function->end; pc += 4)
-        if (decode(code.word(pc)).op == Op::jalr) return 0x80000000 | (pc + 8);
-    return 0;
+    return machine.gpr[2];
+}
+
+// Where the handler of an event returns to in the kernel: an event of our own is delivered to find out.
+u32 find_deliver_event_return() {
+    enum { deliver_event = 7, open_event, close_event, enable_event = 12, runs_handler = 0x1000 };
+    constexpr u32 event_class = 0xF4000001, spec = 1;
+    bios_call_hook_fn = watch_handler;
+    const u32 event = call_kernel(open_event, {event_class, spec, runs_handler, nowhere});
+    call_kernel(enable_event, {event});
+    call_kernel(deliver_event, {event_class, spec});
+    call_kernel(close_event, {event});
+    bios_call_hook_fn = nullptr;
+    return handler_return;
 }
 
 } // namespace
@@ -143,6 +156,6 @@ BiosImage study_bios(const std::string& path, const std::string& name, bool ship
     const Discovery found = discover(code, {});
     image.patched = rewritten_code(image, found, code);
     image.uncached_kernel_entry = found.far_jumps.count(0xA0000000 | kernel_start) ? 0xA0000000 | kernel_start : 0;
-    if (!shipped) image.deliver_event_return = find_deliver_event_return(found, code);
+    if (!shipped) image.deliver_event_return = find_deliver_event_return();
     return image;
 }
