@@ -65,8 +65,13 @@ static inline GteSums gte_transform(GteCommand& g, const GteMatrix& matrix, cons
                                     const u32 translation[3]) {
     GteSums sums;
     for (u32 n = 0; n < 3; n++) {
-        i64 sum = (i64)(i32)translation[n] << 12;
-        for (u32 term = 0; term < 3; term++) sum = gte_sum(g, n, sum + matrix[n][term] * v[term]);
+        const i32 moved = (i32)translation[n];
+        const i64 terms[] = {(i64)matrix[n][0] * v[0], (i64)matrix[n][1] * v[1], (i64)matrix[n][2] * v[2]};
+        i64 sum = (i64)moved << 12;
+        if (moved >> 30 == moved >> 31) // 43 bits and three products of 31 stay within 44
+            sum += terms[0] + terms[1] + terms[2];
+        else
+            for (const i64 term : terms) sum = gte_sum(g, n, sum + term);
         sums[n] = sum;
     }
     return sums;

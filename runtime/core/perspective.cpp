@@ -197,7 +197,7 @@ void gte_project(GteCommand& g, u32 vertex, bool last) {
     g.flag = flag;
     gte_clamp(g, depth, -0x8000, 0x7FFF, 22);
 
-    std::copy(g.data + SZ0 + 1, g.data + SZ3 + 1, g.data + SZ0);
+    for (u32 n = SZ0; n < SZ3; n++) g.data[n] = g.data[n + 1];
     g.data[SZ3] = (u32)gte_clamp(g, depth, 0, 0xFFFF, 18);
     const u32 quotient = divide(g, (u16)g.control[H], g.data[SZ3]);
 
