@@ -124,7 +124,7 @@ static void draw_stretch(int point, const struct edge* near, const struct edge* 
     draw_quad(depth, right, even ? RGB(220, 220, 220) : RGB(200, 30, 30));
     const int top = screen_y(far->left), bottom = screen_y(near->left);
     if (bottom > top && top < SCREEN_HEIGHT)
-        draw_rectangle(depth + 2, 0, top, SCREEN_WIDTH, bottom - top, even ? RGB(80, 145, 65) : RGB(65, 125, 55));
+        draw_rectangle(DEPTHS - 3, 0, top, SCREEN_WIDTH, bottom - top, even ? RGB(80, 145, 65) : RGB(65, 125, 55));
 }
 
 static void draw_course(int from) {
@@ -173,6 +173,7 @@ static void set_car_matrix(const struct place* place, int turn) {
         both.m[row][1] = from[1];
         both.m[row][2] = (s16)((from[0] * s + from[2] * c) >> 12);
     }
+    load_matrix(&view);
     load_origin(0, 0, 0);
     GTE_SET_DATA(0, PAIR(place->x - camera.x, place->y - camera.y));
     GTE_SET_DATA(1, place->z - camera.z);
