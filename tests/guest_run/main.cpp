@@ -45,6 +45,8 @@ const char* const USAGE =
     "  --interpret      don't use the BIOS's compiled code\n"
     "  --pads FILE      scripted input (pad_script.h)\n"
     "  --cards FOLDER   memory cards, card1.mcd and card2.mcd\n"
+    "  --disc-speed N   1 as the console's, 2 and 4 times as fast, 0 as fast as it goes\n"
+    "  --swap N:FILE    open the lid in frame N and put another disc image in\n"
     "  --frames N       end after N frames (600)\n"
     "  --until TEXT     end well when the guest has printed TEXT, badly when the frames run out before\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
@@ -54,6 +56,9 @@ struct {
     std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".";
     bool interpret = false;
     u64 frames = 600;
+    i32 disc_speed = 1;
+    u64 swap_frame = 0;
+    std::string next_disc;
 } options;
 
 CpuContext machine;
@@ -117,11 +122,18 @@ void explain_exit() {
     write_pictures(".");
 }
 
+void swap_disc() {
+    const char* const discs[] = {options.program.c_str(), options.next_disc.c_str()};
+    cdrom_set_disc_list(discs, 2, 1);
+    cdrom_swap_disc(2);
+}
+
 void on_frame() {
     frame_number++;
     restored_this_frame_clear();
     pad_script_frame(frame_number);
     copy_text();
+    if (frame_number == options.swap_frame) swap_disc();
     if (!options.until.empty() && printed.find(options.until) != std::string::npos)
         end_run("text printed", 0);
     if (exit_requested) end_run("signal", 1);
@@ -165,6 +177,8 @@ void power_on() {
         memcard_open_files(options.cards.c_str(), &standard);
     }
     cdrom_init(is_a(".rom") || is_a(".exe") ? nullptr : options.program.c_str());
+    cdrom_set_speed_divisor(options.disc_speed);
+    cdrom_apply_speed_divisor();
     gpu_init();
     gpu_set_frame_callback(on_frame);
     cpu_context_init(&machine);
@@ -175,6 +189,8 @@ void read_options(int count, char** values) {
                                    {"pads", required_argument, nullptr, 'p'},
                                    {"cards", required_argument, nullptr, 'c'},
                                    {"bios", required_argument, nullptr, 'b'},
+                                   {"disc-speed", required_argument, nullptr, 'd'},
+                                   {"swap", required_argument, nullptr, 's'},
                                    {"frames", required_argument, nullptr, 'f'},
                                    {"until", required_argument, nullptr, 'u'},
                                    {"expect", required_argument, nullptr, 'e'},
@@ -183,6 +199,13 @@ void read_options(int count, char** values) {
     for (int name; (name = getopt_long(count, values, "", names, nullptr)) != -1;) {
         switch (name) {
         case 'b': options.bios = fs::absolute(optarg); break;
+        case 'd': options.disc_speed = atoi(optarg); break;
+        case 's': {
+            char* path;
+            options.swap_frame = strtoull(optarg, &path, 10);
+            options.next_disc = fs::absolute(*path ? path + 1 : path);
+            break;
+        }
         case 'f': options.frames = strtoull(optarg, nullptr, 10); break;
         case 'u': options.until = optarg; break;
         case 'e': options.expect = fs::absolute(optarg); break;
