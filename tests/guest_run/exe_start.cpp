@@ -3,8 +3,10 @@
 #include "core/bios_call_hook.h"
 #include "core/bios_modules.h"
 #include "core/code_guards.h"
+#include "core/game_entry.h"
 #include "core/guest_memory.h"
 #include "core/memory_bus.h"
+#include "recompiled/generated_module.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -16,7 +18,7 @@
 namespace {
 
 constexpr u32 HEADER_BYTES = 0x800, CALLER_FIELDS = 0x10, CALLER_FIELD_BYTES = 0x3C;
-constexpr u32 LOAD_ADDRESS = 0x18;
+constexpr u32 START_PC = 0x10, LOAD_ADDRESS = 0x18;
 constexpr u32 FREE_KERNEL_MEMORY = 0x8000DF80; // 0x80 bytes that the kernel leaves alone
 
 std::vector<u8> exe;
@@ -56,6 +58,12 @@ int replace_shell(CpuContext* ctx, u32 physical) {
     bios_call_hook_fn = nullptr;
     const u32 start = exe_word(LOAD_ADDRESS) & guest_ram_mask, bytes = (u32)exe.size() - HEADER_BYTES;
     memcpy(guest_ram + start, &exe[HEADER_BYTES], bytes);
+    if (game_module) { // the program is compiled in: its code counts for as long as memory agrees with it
+        text_image_lo = start;
+        overlay_region_floor = start + bytes;
+        set_text_image_guard(start, &exe[HEADER_BYTES], bytes);
+        set_game_entry_address(exe_word(START_PC));
+    }
     mark_code_pages_written(start, bytes);
     ctx->gpr[31] = write_exec_call(ctx->gpr[31]); // the dispatch loop goes on at ra
     return 1;

@@ -4,6 +4,7 @@
 #include "exe_start.h"
 #include "pad_script.h"
 #include "pictures.h"
+#include "sound.h"
 #include "text_ring.h"
 
 #include "core/bios_images.h"
@@ -12,13 +13,17 @@
 #include "core/fatal_stop.h"
 #include "core/guest_memory.h"
 #include "core/interrupt_poll.h"
+#include "core/root_counters.h"
 #include "core/scheduler.h"
 #include "core/trace_rings.h"
 #include "devices/cdrom.h"
 #include "devices/controller_port.h"
+#include "devices/mdec.h"
 #include "devices/memory_cards.h"
 #include "devices/pads.h"
+#include "devices/spu.h"
 #include "frontend/host_services.h"
+#include "gpu/dma.h"
 #include "gpu/gpu.h"
 
 #include <algorithm>
@@ -50,7 +55,7 @@ const char* const USAGE =
     "  --frames N       end after N frames (600)\n"
     "  --until TEXT     end well when the guest has printed TEXT, badly when the frames run out before\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
-    "  --out FOLDER     where pictures and reports go (.)\n";
+    "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
 struct {
     std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".";
@@ -110,6 +115,7 @@ int check_text() {
     fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s on %s, ra 0x%08X\n", reason,
             (unsigned long long)frame_number, seconds.count(), psx_bios_image.info.name, machine.gpr[31]);
     write_pictures(".");
+    write_sound(".");
     exit(status ? status : check_text());
 }
 
@@ -120,6 +126,7 @@ void explain_exit() {
     fprintf(stderr, "guest_run: stopped after %llu frames: %s\n", (unsigned long long)frame_number,
             fatal_reason ? fatal_reason : "exit without a reason");
     write_pictures(".");
+    write_sound(".");
 }
 
 void swap_disc() {
@@ -170,6 +177,11 @@ void power_on() {
     load_bios_file(bios.c_str());
     psx_clock_reset();
     irq_state_reset();
+    root_counters_reset();
+    dma_reset();
+    mdec_init();
+    spu_init();
+    sound_start();
     sio_reset();
     pad_reset_ports();
     if (!options.cards.empty()) {

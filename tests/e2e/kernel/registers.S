@@ -42,6 +42,30 @@ spin_with_pattern:
     jr      $31
     nop
 
+/* u32 count_geometry_commands(u32 rounds): a loop that jumps back to a geometry command, which adds 1 to MAC1.
+   Interrupts come where the loop jumps to. */
+    .globl count_geometry_commands
+#define IR0 $8
+#define IR1 $9
+#define MAC1 $25
+#define GPL 0x4BA0003E /* MAC += IR * IR0 */
+count_geometry_commands:
+    li      $8, 1
+    mtc2    $0, MAC1
+    mtc2    $8, IR0
+    mtc2    $8, IR1
+    nop
+    nop
+1:  .word   GPL
+    addiu   $4, $4, -1
+    mtc2    $8, IR1
+    bnez    $4, 1b
+    nop
+    mfc2    $2, MAC1
+    nop
+    jr      $31
+    nop
+
     .bss
     .align 2
 saved:

@@ -6,6 +6,7 @@
 #define AT_TARGET 0x1000
 
 void spin_with_pattern(u32 rounds);
+u32 count_geometry_commands(u32 rounds);
 static volatile u32* const dump = (u32*)0x80000180;
 static volatile int interrupts;
 
@@ -32,6 +33,7 @@ int main(void) {
             if (changed++ < 10) printf("register %d became %08x\n", n, dump[n]);
         }
     }
-    printf("2000 interrupts, %d registers changed\nend\n", changed);
+    printf("2000 interrupts, %d registers changed\n", changed);
+    printf("%d geometry commands\nend\n", count_geometry_commands(200000));
     return 0;
 }
