@@ -192,11 +192,13 @@ static struct IdleSkipState {
     u32 rounds;
 } idle;
 
+i32 idle_skip_default;
+
 int idle_skip_enabled() {
     if (selfcheck_phase) return 0;
     static const int enabled = [] {
         const char* text = getenv("PSX_IDLE_SKIP");
-        return text && text[0] == '1';
+        return text ? text[0] == '1' : idle_skip_default != 0;
     }();
     return enabled;
 }

@@ -35,6 +35,7 @@ u32 psx_scale_cycles(u32 cycles);
 int psx_replay_cycle_begin(u64 cycle);
 u64 psx_replay_cycle_end(void);
 void read_event_step_switch(void);
+extern i32 idle_skip_default; // the game's choice; PSX_IDLE_SKIP wins
 int idle_skip_enabled(void);
 void psx_idle_skip(CpuContext* ctx, u32 poll_pc);
 void psx_clock_reset(void);

@@ -1,9 +1,34 @@
-// The program entry.
+// The program: start-up's steps in their order, the last of which runs the guest.
+#include "core/fatal_stop.h"
+#include "frontend/startup.h"
+
 #include <cstdio>
 
-int main() {
-    setvbuf(stdout, nullptr, _IOLBF, 0);
-    setvbuf(stderr, nullptr, _IOLBF, 0);
+static int (*const steps[])(Startup& startup) = {
+    read_game_description, read_settings,  prepare_card_folder, arm_game_options, // what is to be played, and how
+    read_mods,             set_up_overlays, choose_disc,        activate_mods,
+    choose_bios,           mount_mod_disc, load_bios,                             // the machine
+    choose_renderer,       start_devices,  open_memory_cards,
+    open_host,             refuse_netplay,                                        // window and sound
+    create_machine,        decide_boot_mode, prepare_save_states, arm_traces,
+    run_guest,
+};
+
+int main(int argc, char** argv) {
+    static char buffers[2][8192];
+    setvbuf(stdout, buffers[0], _IOLBF, sizeof buffers[0]);
+    setvbuf(stderr, buffers[1], _IOLBF, sizeof buffers[1]);
     fprintf(stderr, "vantrel: main() entered\n");
-    return 1;
+    install_crash_handlers();
+
+    static Startup startup; // outlives main: exit handlers still read it
+    startup.program = argc > 0 ? argv[0] : "";
+    netplay_config_from_env(startup.netplay);
+    read_command_line(argc, argv, startup.options, startup.netplay);
+    for (auto step : steps) {
+        const int status = step(startup);
+        if (status != GO_ON) return status;
+        if (exit_requested) return 0;
+    }
+    return 0;
 }

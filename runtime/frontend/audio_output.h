@@ -1,0 +1,33 @@
+// The game's sound: guest time says how many frames the sound processor renders, and one SDL stream plays them.
+// By default a resampler between the two keeps the buffered time at the wanted latency by tiny changes of pace.
+#pragma once
+
+#include "core/types.h"
+#include "devices/spu.h"
+
+struct UserSettings;
+
+enum AudioFeedMode { AUDIO_PLAY, AUDIO_STOPPED, AUDIO_DISCARD };
+extern i32 audio_feed_mode; // chosen by the frame pump each frame
+
+extern i32 output_volume;       // percent
+extern i32 audio_fade_in_frames; // left of a fade-in; AUDIO_FADE_FRAMES starts one
+extern u8 audio_resync_request; // guest time has jumped: start counting anew
+constexpr i32 AUDIO_FADE_FRAMES = 1764; // 40 ms
+
+void configure_audio(const UserSettings& settings);
+void open_audio(); // without a device the game runs on in silence
+void close_audio();
+
+void audio_tick(); // the machine's sample clock
+void audio_pump(bool discard);
+void audio_push_block(const SpuFrame* frames, u32 count);
+
+struct AudioStatus {
+    double fill_ms, target_ms;
+    u64 underruns, overflows;
+    double correction; // of the pace
+    bool legacy;
+    i32 rate; // Hz
+};
+bool audio_status(AudioStatus& status); // whether sound plays

@@ -1,0 +1,170 @@
+// Brings the emulated devices to their power-on state and puts the disc into the drive.
+#include "core/code_guards.h"
+#include "core/cycle_clock.h"
+#include "core/interrupt_poll.h"
+#include "core/root_counters.h"
+#include "devices/cdrom.h"
+#include "devices/controller_port.h"
+#include "devices/disc_identity.h"
+#include "devices/disc_selection.h"
+#include "devices/iso9660.h"
+#include "devices/mdec.h"
+#include "devices/spu.h"
+#include "frontend/disc_gate.h"
+#include "frontend/host_services.h"
+#include "frontend/pacing.h"
+#include "frontend/pad_slots.h"
+#include "frontend/startup.h"
+#include "gpu/dma.h"
+#include "gpu/gpu.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+constexpr u32 EXE_HEADER_BYTES = 2048;
+constexpr u64 EXE_BYTES_MAX = (8 << 20) + EXE_HEADER_BYTES; // main RAM holds no more
+
+static void reset_devices(const Startup& startup) {
+    dma_reset();
+    mdec_init();
+    root_counters_reset();
+    irq_state_reset();
+    sio_reset();
+    read_event_step_switch();
+    connect_pads(startup.netplay.enabled);
+    const Setting<bool>& choice = startup.settings.spu_hq;
+    const bool shadow = choice.set ? choice.value : startup.game.runtime.spu_hq;
+    spu_set_shadow_setting(shadow);
+    if (shadow) printf("vantrel: SPU float-shadow enabled (verified-enhancement)\n");
+    spu_init();
+}
+
+static bool mount_disc(const fs::path& disc) {
+    cdrom_init(disc.empty() ? nullptr : disc.c_str());
+    if (disc.empty() || cdrom_disc_present()) return true;
+    const DiscImageSelection selection = disc_resolve_image_path(disc);
+    std::string text = "The disc image was found and verified, but the CD-ROM drive could not mount it, so the game "
+                       "would boot with an empty drive.\n\nSelected:\n" +
+                       disc.string();
+    if (selection.mount_path != selection.requested_path) text += "\nMounted as:\n" + selection.mount_path.string();
+    if (!selection.notice.empty()) text += "\n\n" + selection.notice;
+    text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; selecting the .bin directly "
+            "also works.";
+    show_message("Disc Could Not Be Mounted", text.c_str());
+    return false;
+}
+
+static void hand_over_disc_list(const Startup& startup) {
+    if (startup.game.discs.size() < 2) return;
+    std::vector<std::string> paths;
+    for (const fs::path& disc : startup.game.discs)
+        paths.push_back(disc_resolve_image_path(disc).mount_path.string());
+    std::vector<const char*> texts;
+    for (const std::string& path : paths) texts.push_back(path.c_str());
+    cdrom_set_disc_list(texts.data(), (i32)texts.size(), disc_number(startup));
+}
+
+static void add_warm_routes(const std::vector<WarmCdRoute>& routes) {
+    constexpr size_t ROUTES_MAX = 16;
+    for (size_t i = 0; i < std::min(routes.size(), ROUTES_MAX); i++) {
+        const WarmCdRoute& route = routes[i];
+        const i32 budget = std::clamp((i32)route.instant_max_per_frame, 1, 4096);
+        cdrom_add_warm_route((i32)route.arm_lba, route.lbas.data(), (u32)route.lbas.size(), budget);
+        cdrom_enable_warm_routes(1);
+        printf("vantrel: warm CD route armed at LBA %d (%zu entries, %d sectors/frame)\n", (i32)route.arm_lba,
+               route.lbas.size(), budget);
+    }
+}
+
+static void follow_disc_region(const Startup& startup) {
+    DiscInspection disc;
+    if (!startup.mounted_disc.empty())
+        disc = disc_inspect(startup.mounted_disc, startup.game.id, startup.game.disc_crc, startup.game.has_disc_crc, 0,
+                            nullptr);
+    if (disc.region == "PAL") cdrom_set_region_string("SCEE");
+    if (disc.region == "NTSC-J") cdrom_set_region_string("SCEI");
+    if (disc.region == "NTSC-U") cdrom_set_region_string("SCEA");
+    if (!disc.region.empty())
+        printf("vantrel: disc region %s (serial %s)\n", disc.region.c_str(), disc.serial.c_str());
+    gpu_set_pal(disc.region == "PAL");
+    update_guest_video_pacing();
+}
+
+// "BOOT = cdrom:\FOLDER\GAME.EXE;1" names GAME.EXE.
+static std::string boot_file_name(DiscImage* disc) {
+    char text[2048] = "";
+    const u32 length = iso9660_read_file(disc, "SYSTEM.CNF", text, sizeof text - 1);
+    text[std::min<u32>(length, sizeof text - 1)] = 0;
+    const char* device = strcasestr(text, "cdrom:");
+    if (!device) return {};
+    const char* start = device + strlen("cdrom:");
+    start += strspn(start, "\\/");
+    const std::string path(start, std::min<size_t>(strcspn(start, "\t\n\r ;"), 65));
+    return path.substr(path.find_last_of("\\/") + 1);
+}
+
+static std::vector<u8> read_local_executable(const fs::path& path) {
+    std::error_code error;
+    const u64 size = fs::is_regular_file(path, error) ? fs::file_size(path, error) : 0;
+    if (error || size <= EXE_HEADER_BYTES || size > EXE_BYTES_MAX) return {};
+    std::vector<u8> bytes(size);
+    std::ifstream file(path, std::ios::binary);
+    return file.read((char*)bytes.data(), (std::streamsize)size) ? bytes : std::vector<u8>();
+}
+
+// Reads the executable that the disc boots; `name` becomes its name on the disc.
+static std::vector<u8> read_disc_executable(const Startup& startup, std::string& name) {
+    DiscImage disc;
+    if (startup.mounted_disc.empty() || !disc_image_open(&disc, startup.mounted_disc)) return {};
+    IsoDirEntry entry;
+    name = startup.game.exe_path.filename().string();
+    if (name.empty() || !iso9660_find(&disc, name, &entry)) name = boot_file_name(&disc);
+    if (name.empty() || !iso9660_find(&disc, name, &entry)) return {};
+    if (entry.size <= EXE_HEADER_BYTES || entry.size > EXE_BYTES_MAX) return {}; // the disc's word alone
+    std::vector<u8> bytes(entry.size);
+    bytes.resize(iso9660_read_file(&disc, name, bytes.data(), entry.size));
+    return bytes;
+}
+
+// Compiled code runs only where guest memory still equals this copy of the executable.
+static void arm_text_image_guard(const Startup& startup) {
+    static std::vector<u8> executable; // for the whole run
+    std::string source = "local EXE", name;
+    executable = read_local_executable(startup.game.exe_path);
+    if (executable.empty()) {
+        executable = read_disc_executable(startup, name);
+        source = "disc " + name;
+    }
+    if (executable.size() <= EXE_HEADER_BYTES) {
+        printf("vantrel: WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
+               "will be conservative\n");
+        return;
+    }
+    const u32 length = (u32)executable.size() - EXE_HEADER_BYTES, start = startup.game.load_address;
+    set_text_image_guard(start & 0x1FFFFFFF, executable.data() + EXE_HEADER_BYTES, length);
+    printf("vantrel: text image guard armed (0x%08X..0x%08X, %s)\n", start, start + length, source.c_str());
+}
+
+static void set_disc_speed(const RuntimeConfig& game) {
+    const i32 divisor =
+        game.disc_speed == "4x" ? 4 : game.disc_speed == "2x" ? 2 : game.disc_speed == "instant" ? 0 : 1;
+    if (game.has_instant_max_per_frame) cdrom_set_instant_budget((i32)game.instant_max_per_frame);
+    cdrom_set_speed_divisor(divisor);
+    if (divisor != 1)
+        printf("vantrel: disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)\n", divisor,
+               cdrom_instant_budget());
+}
+
+int start_devices(Startup& startup) {
+    reset_devices(startup);
+    if (!mount_disc(startup.mounted_disc)) return 1;
+    hand_over_disc_list(startup);
+    add_warm_routes(startup.game.runtime.warm_cd_routes);
+    follow_disc_region(startup);
+    if (startup.has_game()) arm_text_image_guard(startup);
+    set_disc_speed(startup.game.runtime);
+    return GO_ON;
+}

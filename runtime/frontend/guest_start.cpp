@@ -1,0 +1,101 @@
+// The last steps before the guest's first instruction, the run itself, and what is left to do if it ever comes
+// back.
+#include "config/game_options.h"
+#include "core/bios_modules.h"
+#include "core/environment.h"
+#include "core/fatal_stop.h"
+#include "core/freeze_dump.h"
+#include "core/game_entry.h"
+#include "core/guest_memory.h"
+#include "core/interrupts.h"
+#include "core/precise_slices.h"
+#include "core/scheduler.h"
+#include "core/trace_rings.h"
+#include "devices/memory_cards.h"
+#include "frontend/disc_gate.h"
+#include "frontend/exit_trace.h"
+#include "frontend/host_window.h"
+#include "frontend/later_services.h"
+#include "frontend/startup.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+static CpuContext machine; // the one of the run
+
+int open_memory_cards(Startup& startup) {
+    const MemoryCardChoice(&cards)[2] = startup.cards;
+    const MemcardPaths paths = {cards[0].path.c_str(), cards[0].enabled, cards[1].path.c_str(), cards[1].enabled};
+    memcard_open_files(startup.card_folder.c_str(), &paths);
+    atexit(memcard_flush_all);
+    atexit(game_options_save);
+    freeze_dump_set_backend("vantrel-runtime");
+    return GO_ON;
+}
+
+int create_machine(Startup& startup) {
+    cpu_context_init(&machine);
+    sync_cause_ip2();
+    game_options_restore_into(&machine);
+    if (startup.game.entry_pc) {
+        set_game_entry_address(startup.game.entry_pc);
+        mod_set_exe_entry_address(startup.game.entry_pc & 0x1FFFFFFF);
+    }
+    return GO_ON;
+}
+
+int prepare_save_states(Startup& startup) {
+    const u32 entry = startup.game.entry_pc;
+    if (entry) {
+        const GeneratedBiosModule* shipped = bios_backend_find_shipped();
+        if (startup.game.discs.size() > 1) savestate_name_suffix = "_disc" + std::to_string(disc_number(startup));
+        savestate_init_dirs(startup.card_folder, bios_checksum, entry,
+                            psx_bios_image.info.shipped ? "openbios" : "scph1001",
+                            shipped ? shipped->info->second_checksum : 0);
+        rewind_init(bios_checksum, entry);
+        const i32 slot = env_decimal("PSX_LOAD_SLOT", -1);
+        if (slot >= 0 && slot < 12 && savestate_request_load(slot)) printf("vantrel: PSX_LOAD_SLOT=%d staged\n", slot);
+    }
+    selfcheck_init(&machine, bios_checksum, entry);
+    return GO_ON;
+}
+
+static void arm_parity_trace() {
+    u32 watches[6] = {0x801FEB78, 0x8006D9AC, 0x800CD3F8, 0x800CD3FC, 0x800CD404, 0x800200F4};
+    i32 count = 6;
+    if (const char* text = env_text("PSX_PARITY_WATCH")) {
+        std::string list = text;
+        count = 0;
+        for (char* item = strtok(list.data(), ","); item && count < 6; item = strtok(nullptr, ","))
+            watches[count++] = (u32)strtoul(item, nullptr, 0);
+    }
+    const u32 tcb = env_number("PSX_PARITY_TCB", 0xA000E35C), trigger = env_number("PSX_PARITY_TRIGGER", 0x800CD3F8);
+    thread_trace_arm(tcb, trigger, TCB_RESUME_PC, 0, watches, count);
+    printf("vantrel: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", tcb, trigger, count);
+}
+
+int arm_traces(Startup&) {
+    const bool parity = env_flag("PSX_PARITY_TRACE", 0);
+    if (parity) arm_parity_trace();
+    if (parity || env_flag("PSX_DEVTRACE", 0)) {
+        irq_trace_enable(1);
+        printf("vantrel: device-event trace ARMED\n");
+    }
+    return GO_ON;
+}
+
+int run_guest(Startup&) {
+    printf("vantrel runtime: executing from PC=0x%08X\n", machine.resume_pc);
+    printf("vantrel: thread scheduler = %s (PSX_HLE_SCHEDULER)\n",
+           hle_scheduler_enabled() ? "HLE (deterministic TCB)" : "LLE (host fibers)");
+    fflush(stdout);
+    psx_scheduler_run(&machine);
+    // A game never returns; the rest is for whoever wants to know how it did.
+    write_exit_trace(machine);
+    if (env_flag("PSX_EXIT_HALT", 0))
+        psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
+    printf("vantrel runtime: execution completed, PC=0x%08X\n", machine.resume_pc);
+    runtime_shutdown();
+    return 0;
+}

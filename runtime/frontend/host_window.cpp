@@ -1,0 +1,166 @@
+#include "frontend/host_window.h"
+
+#include "devices/memory_cards.h"
+#include "frontend/audio_output.h"
+#include "frontend/host_services.h"
+#include "frontend/keybinds.h"
+#include "frontend/later_services.h"
+#include "frontend/pacing.h"
+#include "frontend/presentation.h"
+#include "frontend/startup.h"
+#include "frontend/video_setup.h"
+#include "frontend/window_icon.h"
+#include "gpu/gpu.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+
+SDL_Window* sdl_window;
+SDL_Renderer* sdl_renderer;
+
+static u32 current_window_mode;
+static struct WindowedState {
+    int x, y, width, height;
+    bool maximized, bordered = true, resizable = true, cursor_visible = true;
+} windowed; // to come back to
+
+WindowSize first_window_size(i32 wanted_width, i32 num, i32 den, i32 usable_width, i32 usable_height) {
+    i32 width = wanted_width;
+    if (width < 1) width = num * 480 / den;
+    if (wanted_width < 1 && usable_height > 0) width = num * std::max(2, usable_height / 360) * 240 / den;
+    width = std::max(width, 640);
+    if (usable_width > 0 && usable_height > 0) {
+        width = std::min(width, usable_width);
+        if (den * width / num > usable_height) width = num * usable_height / den;
+    }
+    return {width, den * width / num};
+}
+
+static void remember_windowed_state(SDL_Window* window) {
+    const SDL_WindowFlags flags = SDL_GetWindowFlags(window);
+    windowed.bordered = !(flags & SDL_WINDOW_BORDERLESS);
+    windowed.maximized = flags & SDL_WINDOW_MAXIMIZED;
+    windowed.resizable = flags & SDL_WINDOW_RESIZABLE;
+    if (windowed.maximized) {
+        SDL_RestoreWindow(window);
+        SDL_SyncWindow(window);
+    }
+    SDL_GetWindowPosition(window, &windowed.x, &windowed.y);
+    SDL_GetWindowSize(window, &windowed.width, &windowed.height);
+    windowed.cursor_visible = SDL_CursorVisible();
+}
+
+static bool find_fullscreen_mode(SDL_Window* window, SDL_DisplayMode& mode) {
+    const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
+    const SDL_DisplayMode* desktop = SDL_GetDesktopDisplayMode(display);
+    return desktop && SDL_GetClosestFullscreenDisplayMode(display, desktop->w, desktop->h, desktop->refresh_rate,
+                                                          true, &mode);
+}
+
+static void restore_windowed_state(SDL_Window* window) {
+    SDL_SetWindowBordered(window, windowed.bordered);
+    SDL_SetWindowResizable(window, windowed.resizable);
+    SDL_SetWindowSize(window, windowed.width, windowed.height);
+    SDL_SetWindowPosition(window, windowed.x, windowed.y);
+}
+
+int window_set_mode(SDL_Window* window, u32 mode) {
+    if (!window || mode > WINDOW_FULLSCREEN) return -1;
+    if (mode == current_window_mode) return 0;
+    if (current_window_mode == WINDOW_WINDOWED) remember_windowed_state(window);
+    SDL_DisplayMode exclusive;
+    SDL_Rect bounds;
+    if (mode == WINDOW_BORDERLESS && !SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &bounds)) return -1;
+    if (mode == WINDOW_FULLSCREEN && !find_fullscreen_mode(window, exclusive)) return -1;
+    if (!SDL_SetWindowFullscreen(window, false) ||
+        !SDL_SetWindowFullscreenMode(window, mode == WINDOW_FULLSCREEN ? &exclusive : nullptr))
+        return -1;
+    SDL_RestoreWindow(window);
+    SDL_SyncWindow(window);
+    if (mode != WINDOW_BORDERLESS) restore_windowed_state(window);
+    if (mode != WINDOW_WINDOWED && !SDL_SetWindowFullscreen(window, true)) return -1;
+    if (mode == WINDOW_WINDOWED && windowed.maximized) SDL_MaximizeWindow(window);
+    current_window_mode = mode;
+    if (mode == WINDOW_WINDOWED && windowed.cursor_visible)
+        SDL_ShowCursor();
+    else
+        SDL_HideCursor();
+    return 0;
+}
+
+static bool start_sdl() {
+    SDL_SetHint("SDL_RENDER_SCALE_QUALITY", video.antialiasing ? "1" : "0");
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
+    SDL_SetHint(SDL_HINT_JOYSTICK_HIDAPI, "1");
+    SDL_SetHint(SDL_HINT_JOYSTICK_RAWINPUT, "0");
+    SDL_SetHintWithPriority(SDL_HINT_JOYSTICK_ENHANCED_REPORTS, "1", SDL_HINT_OVERRIDE);
+    SDL_SetHint(SDL_HINT_JOYSTICK_HIDAPI_XBOX, "1");
+    if (SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) return true;
+    fprintf(stderr, "SDL_Init failed: %s\n", SDL_GetError());
+    return false;
+}
+
+// The player's choice of display while there is such a one, else the primary.
+static SDL_DisplayID chosen_display() {
+    int count = 0;
+    SDL_DisplayID* displays = SDL_GetDisplays(&count);
+    const SDL_DisplayID display =
+        displays && video.monitor < count ? displays[video.monitor] : SDL_GetPrimaryDisplay();
+    SDL_free(displays);
+    return display;
+}
+
+static bool open_window(const Startup& startup) {
+    const SDL_DisplayID display = chosen_display();
+    SDL_Rect usable = {};
+    SDL_GetDisplayUsableBounds(display, &usable);
+    const WindowSize size = first_window_size(video.window_width, video.display_aspect_num, video.display_aspect_den,
+                                              usable.w, usable.h);
+    const SDL_PropertiesID wanted = SDL_CreateProperties();
+    SDL_SetStringProperty(wanted, SDL_PROP_WINDOW_CREATE_TITLE_STRING, startup.window_title.c_str());
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_WIDTH_NUMBER, size.width);
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_HEIGHT_NUMBER, size.height);
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_X_NUMBER, SDL_WINDOWPOS_UNDEFINED_DISPLAY(display));
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_Y_NUMBER, SDL_WINDOWPOS_UNDEFINED_DISPLAY(display));
+    SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_RESIZABLE_BOOLEAN, true);
+    sdl_window = SDL_CreateWindowWithProperties(wanted);
+    SDL_DestroyProperties(wanted);
+    if (!sdl_window) {
+        fprintf(stderr, "SDL_CreateWindow failed: %s\n", SDL_GetError());
+        return false;
+    }
+    load_window_icon(sdl_window, startup.program);
+    if (window_set_mode(sdl_window, (u32)video.window_mode_setting) != 0)
+        fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());
+    return true;
+}
+
+int open_host(Startup& startup) {
+    if (headless_mode) {
+        open_audio();
+        printf("vantrel: headless frontend enabled\n");
+    } else {
+        if (!start_sdl()) return 1;
+        keybinds_load(startup.program);
+        open_audio();
+        if (!open_window(startup)) return 1;
+        sync_to_host_refresh(1, 1);
+        if (!open_software_presenter()) return 1;
+        apply_present_cadence();
+        report_present_cadence();
+    }
+    gpu_set_frame_callback(present_hook);
+    return GO_ON;
+}
+
+void runtime_shutdown() {
+    rewind_shutdown();
+    memcard_flush_all();
+    overlay_shutdown();
+    close_audio();
+    close_software_presenter();
+    SDL_DestroyWindow(sdl_window);
+    sdl_window = nullptr;
+    SDL_Quit();
+}

@@ -1,0 +1,24 @@
+// The game's window, from SDL's start to its end.
+#pragma once
+
+#include "core/types.h"
+
+#include <SDL3/SDL_video.h>
+
+struct SDL_Renderer;
+
+enum WindowMode { WINDOW_WINDOWED, WINDOW_BORDERLESS, WINDOW_FULLSCREEN };
+
+extern SDL_Window* sdl_window;     // null when headless
+extern SDL_Renderer* sdl_renderer; // of the software present path
+
+struct WindowSize {
+    i32 width, height;
+};
+// The first size, from the wanted width (0 = free) and the usable part of the display (0 = unknown).
+WindowSize first_window_size(i32 wanted_width, i32 aspect_num, i32 aspect_den, i32 usable_width, i32 usable_height);
+
+int window_set_mode(SDL_Window* window, u32 mode); // 0, or -1 when the display refuses
+
+// Writes what is unsaved and releases every host resource. The program ends right after it.
+void runtime_shutdown();

@@ -1,0 +1,57 @@
+// The start-up steps of mods and compiled overlays.
+#include "core/guest_memory.h"
+#include "frontend/later_services.h"
+#include "frontend/startup.h"
+
+#include <cstdio>
+#include <exception>
+#include <thread>
+
+int read_mods(Startup& startup) {
+    std::string error;
+    if (!mod_runtime_init(startup.folder() / "mods", startup.game.id, startup.game.entry_pc, startup.game.exe_path,
+                          error))
+        fprintf(stderr, "vantrel: mods unavailable: %s\n", error.c_str());
+    return GO_ON;
+}
+
+int set_up_overlays(Startup& startup) {
+    if (!startup.game.runtime.overlay_cache) return GO_ON;
+    std::exception_ptr failure;
+    std::thread([&] {
+        try {
+            setup_overlay_autocompile(startup.game, codegen_config_hash(startup.game), startup.program);
+        } catch (...) {
+            failure = std::current_exception();
+        }
+    }).join();
+    if (!failure) return GO_ON;
+    try {
+        std::rethrow_exception(failure);
+    } catch (const std::exception& error) {
+        fprintf(stderr, "vantrel: overlay cache init failed: %s\n", error.what());
+    }
+    return 1;
+}
+
+int activate_mods(Startup& startup) {
+    const bool netplay = startup.netplay.enabled;
+    std::string error;
+    if (!(netplay ? mod_runtime_clear_for_netplay(error) : mod_runtime_activate(startup.disc, error))) {
+        fprintf(stderr, "vantrel: %s: %s\n",
+                netplay ? "cannot clear mods for netplay" : "cannot launch with selected mods", error.c_str());
+        return 1;
+    }
+    ram_8mb_clear(); // a feature may ask for it again
+    mod_start_features();
+    xlate_set_language(startup.language);
+    return GO_ON;
+}
+
+int mount_mod_disc(Startup& startup) {
+    const std::filesystem::path derived = mod_derived_disc();
+    if (derived.empty()) return GO_ON;
+    printf("vantrel: stock disc remains %s; mounting private mod cache %s\n", startup.disc.c_str(), derived.c_str());
+    startup.mounted_disc = derived;
+    return GO_ON;
+}

@@ -1,0 +1,32 @@
+// Online play is asked for by options and environment variables, but this program has no transport for it: the
+// request is checked, explained and refused before the guest starts.
+#pragma once
+
+#include "core/types.h"
+
+#include <string>
+
+struct Startup;
+
+struct NetplayConfig {
+    bool enabled = false;
+    i32 slot = 0;
+    bool host_spectates = false;
+    i32 slots = 2;
+    i32 input_player = -1; // not given
+    i32 delay = 2;         // frames
+    i32 prediction = 4;    // frames
+    bool force_turn = false;
+    i32 transport = 0; // 0 default, 1 ICE, 2 LAN
+    i32 mode = 0;      // 0 delay-based, 1 rollback
+    bool guest_memcard = false;
+    u32 session_id = 1;
+    std::string bind = "0.0.0.0:7777";
+    std::string peer;
+};
+
+constexpr size_t NETPLAY_ADDRESS_BYTES = 63; // longer addresses are cut
+
+void netplay_config_from_env(NetplayConfig& config);
+
+int refuse_netplay(Startup& startup);

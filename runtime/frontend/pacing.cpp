@@ -1,0 +1,159 @@
+#include "frontend/pacing.h"
+
+#include "core/environment.h"
+#include "core/interrupts.h"
+#include "frontend/frame_pump.h"
+#include "frontend/host_window.h"
+#include "frontend/later_services.h"
+#include "frontend/presentation.h"
+#include "frontend/video_setup.h"
+
+#include <SDL3/SDL_render.h>
+#include <SDL3/SDL_timer.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+
+double guest_frame_period_ms = NTSC_FRAME_MS;
+double pacing_frame_period_ms = NTSC_FRAME_MS;
+double host_refresh_hz;
+u64 present_pacer;
+i32 present_mode;
+
+static u64 last_check_ms; // of the display's refresh rate; 0 = never
+static SDL_DisplayID last_display;
+
+int refreshes_per_frame(double hz, double frame_period_ms) {
+    if (hz <= 0 || frame_period_ms <= 0) return 0;
+    const double guest_hz = 1000 / frame_period_ms;
+    const long count = std::lround(hz / guest_hz);
+    return count >= 1 && count <= 4 && std::fabs(hz - count * guest_hz) <= 0.02 * count * guest_hz ? (int)count : 0;
+}
+
+static int refreshes_per_guest_frame() { return refreshes_per_frame(host_refresh_hz, guest_frame_period_ms); }
+static double guest_hz() { return guest_frame_period_ms > 0 ? 1000 / guest_frame_period_ms : 0; }
+
+void update_guest_video_pacing() {
+    static u32 seen_changes;
+    const u32 changes = get_video_standard_changes();
+    if (changes == seen_changes) return;
+    seen_changes = changes;
+    const double period = video_is_pal ? PAL_FRAME_MS : NTSC_FRAME_MS;
+    if (period == guest_frame_period_ms) return;
+    guest_frame_period_ms = pacing_frame_period_ms = period;
+    printf("vantrel: guest video standard %s: pacing %.2f Hz\n", video_is_pal ? "PAL" : "NTSC", 1000 / period);
+    // The last look at the display may be only moments old, but the swap interval belongs to the old standard.
+    sync_to_host_refresh(1, 1);
+}
+
+static double display_refresh(SDL_DisplayID display) {
+    const SDL_DisplayMode* mode = SDL_GetCurrentDisplayMode(display ? display : SDL_GetPrimaryDisplay());
+    return mode && mode->refresh_rate > 0 ? mode->refresh_rate : 0;
+}
+
+void sync_to_host_refresh(int force, int skip_throttle) {
+    if (!sdl_window) return;
+    const u64 now = SDL_GetTicks();
+    const SDL_DisplayID display = SDL_GetDisplayForWindow(sdl_window);
+    const bool same_display = display == last_display;
+    if (!skip_throttle && same_display && last_check_ms && now - last_check_ms < 1000) return;
+    last_check_ms = std::max<u64>(now, 1);
+    const double hz = display_refresh(display);
+    if (!force && same_display && std::fabs(hz - host_refresh_hz) <= 0.05) return;
+
+    last_display = display;
+    host_refresh_hz = hz;
+    pacing_frame_period_ms = guest_frame_period_ms;
+    if (const int refreshes = refreshes_per_guest_frame()) {
+        pacing_frame_period_ms = refreshes * 1000 / hz;
+        printf("vantrel: sync-to-host-refresh: pacing to %.1f Hz panel, %d refresh(es) per frame (%.4f ms/frame)\n",
+               hz, refreshes, pacing_frame_period_ms);
+    } else if (hz > 0) {
+        printf("vantrel: host panel %.1f Hz does not match guest cadence; keeping %.2f Hz pacing\n", hz, guest_hz());
+    } else {
+        printf("vantrel: host refresh unknown; keeping %.2f Hz pacing\n", guest_hz());
+    }
+    apply_present_cadence();
+}
+
+int host_is_wsl() {
+    static const int verdict = [] {
+        if (env_flag("PSX_TRUST_DRIVER_VSYNC", 0)) return 0;
+        if (getenv("WSL_INTEROP") || getenv("WSL_DISTRO_NAME")) return 1;
+        char version[512] = "";
+        FILE* file = fopen("/proc/version", "r");
+        if (!file) return 0;
+        version[fread(version, 1, sizeof version - 1, file)] = 0;
+        fclose(file);
+        return (int)(strcasestr(version, "microsoft") || strstr(version, "WSL") || strstr(version, "wsl"));
+    }();
+    return verdict;
+}
+
+bool driver_vsync_usable() {
+    return video.vsync_setting && !renderer_vsync_given_up && !host_is_wsl() && pacing_frame_period_ms > 0 &&
+           refreshes_per_guest_frame();
+}
+
+void apply_present_cadence() {
+    present_mode = driver_vsync_usable() ? video.vsync_setting * refreshes_per_guest_frame() : 0;
+    if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
+}
+
+void report_present_cadence() {
+    const double period = pacing_frame_period_ms;
+    if (driver_vsync_usable())
+        printf("vantrel: present cadence: driver vsync (%.1f Hz panel; wall-clock cap %.4f ms/frame)\n",
+               host_refresh_hz, period);
+    else if (period <= 0)
+        printf("vantrel: present cadence: uncapped (no pacer, no vsync)\n");
+    else if (!video.vsync_setting)
+        printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame)\n", period);
+    else if (host_is_wsl())
+        printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off under WSL\n", period);
+    else if (host_refresh_hz > 0)
+        printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off on %.0f Hz panel\n",
+               period, host_refresh_hz);
+    else
+        printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off (host refresh "
+               "unknown)\n",
+               period);
+}
+
+u64 next_deadline(u64 deadline, u64 now, u64 period, bool& wait) {
+    wait = deadline && now < deadline;
+    const bool schedule_lost = !deadline || now >= deadline + 12 * period;
+    return (schedule_lost ? now : deadline) + period;
+}
+
+static void sleep_ms(u64 milliseconds) {
+    timespec left = {(time_t)(milliseconds / 1000), (long)(milliseconds % 1000) * 1000000};
+    while (nanosleep(&left, &left) != 0 && errno == EINTR) {}
+}
+
+// Sleeps to within a millisecond, then watches the counter.
+static void wait_until(u64 deadline) {
+    const u64 frequency = SDL_GetPerformanceFrequency();
+    for (u64 now; (now = SDL_GetPerformanceCounter()) < deadline;) {
+        const u64 milliseconds = (deadline - now) * 1000 / frequency;
+        if (milliseconds >= 2) sleep_ms(milliseconds - 1);
+    }
+}
+
+u64 pace_sleep_until(u64* deadline, double period_ms) {
+    const u64 period = (u64)(period_ms / 1000 * (double)SDL_GetPerformanceFrequency());
+    bool wait;
+    const u64 next = next_deadline(*deadline, SDL_GetPerformanceCounter(), period, wait);
+    if (wait) wait_until(*deadline);
+    return *deadline = next;
+}
+
+void present_hook() {
+    update_guest_video_pacing();
+    frame_pump();
+    selfcheck_at_present();
+}

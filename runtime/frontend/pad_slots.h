@@ -1,0 +1,25 @@
+// Which host device plays on each of the two controller ports, and as what kind of pad.
+#pragma once
+
+#include "core/types.h"
+
+#include <string>
+
+struct Startup;
+
+enum PadKind : i32 { PAD_KIND_NONE, PAD_KIND_KEYBOARD, PAD_KIND_GAMEPAD };
+
+struct PadSlot {
+    PadKind kind = PAD_KIND_NONE;
+    std::string wanted_guid; // SDL's name of the preferred gamepad; empty = any
+    i32 mode = 1;            // PadMode
+};
+extern PadSlot pad_slots[2];
+extern i32 pad_player_count; // ports that are read each frame
+
+i32 pad_effective_mode(u32 port); // a keyboard is always a digital pad
+
+void configure_pads(const Startup& startup);
+void connect_pads(bool netplay); // after the controller ports' reset
+
+bool dev_input_enabled(); // PSX_DEV_INPUT: every device plays on port 1
