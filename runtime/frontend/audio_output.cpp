@@ -42,7 +42,8 @@ void configure_audio(const UserSettings& settings) {
 static void SDLCALL fill_stream(void*, SDL_AudioStream* target, int wanted_bytes, int) {
     SpuFrame frames[4096];
     while (wanted_bytes > 0) {
-        const u32 count = std::min<u32>(((u32)wanted_bytes + sizeof *frames - 1) / sizeof *frames, std::size(frames));
+        const u32 count =
+            std::min<u32>(((u32)wanted_bytes + sizeof *frames - 1) / sizeof *frames, std::size(frames));
         resampler.read(frames, count);
         audio_stage_record(AUDIO_STAGE_HOST, frames, (i32)count);
         if (!SDL_PutAudioStreamData(target, frames, (int)(count * sizeof *frames))) return;
@@ -55,8 +56,8 @@ static void open_stream() {
     legacy = env_flag("VANTREL_AUDIO_LEGACY", 0);
     const SDL_AudioSpec spec = {SDL_AUDIO_S16LE, 2, output_rate};
     if (!legacy) resampler.start(output_rate, latency_ms);
-    stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, legacy ? nullptr : fill_stream,
-                                       nullptr);
+    stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec,
+                                       legacy ? nullptr : fill_stream, nullptr);
     if (stream) SDL_ResumeAudioStreamDevice(stream);
 }
 
@@ -156,7 +157,8 @@ bool audio_status(AudioStatus& status) {
     if (legacy || !stream)
         status = {stream ? legacy_queued() / 176.4 : 0, 0, legacy_underruns, 0, 0, legacy, output_rate};
     else
-        status = {resampler.fill_ms,    resampler.target_ms,  resampler.underruns, resampler.overflows,
-                  resampler.correction, legacy,               output_rate};
+        status = {resampler.fill_ms,   resampler.target_ms,  resampler.underruns,
+                  resampler.overflows, resampler.correction, legacy,
+                  output_rate};
     return stream != nullptr;
 }

@@ -1,5 +1,6 @@
-// The game's sound: guest time says how many frames the sound processor renders, and one SDL stream plays them.
-// By default a resampler between the two keeps the buffered time at the wanted latency by tiny changes of pace.
+// The game's sound: guest time says how many frames the sound processor renders, and one SDL stream plays
+// them. By default a resampler between the two keeps the buffered time at the wanted latency by tiny changes
+// of pace.
 #pragma once
 
 #include "core/types.h"
@@ -10,9 +11,9 @@ struct UserSettings;
 enum AudioFeedMode { AUDIO_PLAY, AUDIO_STOPPED, AUDIO_DISCARD };
 extern i32 audio_feed_mode; // chosen by the frame pump each frame
 
-extern i32 output_volume;       // percent
-extern i32 audio_fade_in_frames; // left of a fade-in; AUDIO_FADE_FRAMES starts one
-extern u8 audio_resync_request; // guest time has jumped: start counting anew
+extern i32 output_volume;               // percent
+extern i32 audio_fade_in_frames;        // left of a fade-in; AUDIO_FADE_FRAMES starts one
+extern u8 audio_resync_request;         // guest time has jumped: start counting anew
 constexpr i32 AUDIO_FADE_FRAMES = 1764; // 40 ms
 
 void configure_audio(const UserSettings& settings);

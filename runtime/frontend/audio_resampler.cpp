@@ -4,9 +4,9 @@
 #include <cmath>
 
 constexpr double SOURCE_RATE = 44100;
-constexpr double GAIN = 0.02, MAX_CORRECTION = 0.005;    // of the pace, against the relative latency error
-constexpr double SMOOTHING_MS = 75, DEAD_BAND_MS = 1;    // of that error
-constexpr double SLEW_PER_SECOND = 0.0075;               // fastest change of the correction
+constexpr double GAIN = 0.02, MAX_CORRECTION = 0.005; // of the pace, against the relative latency error
+constexpr double SMOOTHING_MS = 75, DEAD_BAND_MS = 1; // of that error
+constexpr double SLEW_PER_SECOND = 0.0075;            // fastest change of the correction
 constexpr double FADE_SECONDS = 0.003;
 
 // A sinc cut to 32 taps by a Blackman window, for 512 positions between two frames.
@@ -19,7 +19,8 @@ static void build_table(float (&table)[AudioResampler::PHASES][AudioResampler::T
             const double x = (double)tap - 15 - (double)phase / AudioResampler::PHASES;
             const double t = x / AudioResampler::HALF, y = x * cutoff;
             const double window =
-                std::fabs(t) >= 1 ? 0 : 0.42 - 0.5 * std::cos((t + 1) * pi) + 0.08 * std::cos(2 * (t + 1) * pi);
+                std::fabs(t) >= 1 ? 0
+                                  : 0.42 - 0.5 * std::cos((t + 1) * pi) + 0.08 * std::cos(2 * (t + 1) * pi);
             const double sinc = std::fabs(y) < 1e-9 ? 1 : std::sin(pi * y) / (pi * y);
             sum += table[phase][tap] = (float)(window * sinc * cutoff);
         }
@@ -81,7 +82,8 @@ static i16 to_sample(double value) { return (i16)std::lrint(std::clamp(value * 3
 
 void AudioResampler::read(SpuFrame* frames, u32 count) {
     steer(count);
-    const double step = (1 + correction) * SOURCE_RATE / output_rate, fade_step = 1 / (FADE_SECONDS * output_rate);
+    const double step = (1 + correction) * SOURCE_RATE / output_rate,
+                 fade_step = 1 / (FADE_SECONDS * output_rate);
     for (u32 i = 0; i < count; i++) {
         const bool fresh = interpolate(write_pos);
         if (fresh) read_pos += step;

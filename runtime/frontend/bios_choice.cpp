@@ -30,20 +30,22 @@ static fs::path chosen_image(const Startup& startup) {
 
 static void ask_for_bios(const std::string& game_name) {
     const std::string accepted = bios_accepted_list_text();
-    const std::string text =
-        game_name +
-        " requires a PlayStation BIOS.\n\nName your PlayStation BIOS dump with --bios when you start the program. "
-        "This build requires the exact image it was compiled from: " +
-        accepted +
-        ". Usually named SCPH1001.BIN and exactly 512 KB. Dump from your own console or otherwise legally obtain "
-        "it.\n\n(This is NOT the game disc.)";
+    const std::string text = game_name +
+                             " requires a PlayStation BIOS.\n\nName your PlayStation BIOS dump with --bios "
+                             "when you start the program. "
+                             "This build requires the exact image it was compiled from: " +
+                             accepted +
+                             ". Usually named SCPH1001.BIN and exactly 512 KB. Dump from your own console or "
+                             "otherwise legally obtain "
+                             "it.\n\n(This is NOT the game disc.)";
     show_message_string((game_name + " — PlayStation BIOS needed").c_str(), text.c_str());
     explain_missing_file(game_name + ": select PlayStation BIOS (" + accepted + ")", "--bios");
 }
 
 static fs::path shipped_image(const Startup& startup, const GeneratedBiosModule* shipped) {
     const fs::path image = locate_bios(SHIPPED_BIOS, startup.program);
-    if (path_exists(image) && identify_bios(image, nullptr, nullptr) == shipped && psx_bios_backend_activate(shipped))
+    if (path_exists(image) && identify_bios(image, nullptr, nullptr) == shipped &&
+        psx_bios_backend_activate(shipped))
         return image;
     const std::string text = std::string("This build ships its own BIOS (") + shipped->info->name +
                              "), but the bundled image is missing or does not match.\n\nExpected next to the "
@@ -91,11 +93,13 @@ int decide_boot_mode(Startup& startup) {
     const bool skip_intro = startup.game.entry_pc && ((native_calls && !keep_intro) || fast_boot);
     bios_call_hook_configure(native_calls, skip_intro);
     if (native_calls && !image.deliver_event_return)
-        printf("vantrel: bios_hle kernel-call tier unavailable on %s (no DeliverEvent anchor); kernel calls stay "
+        printf("vantrel: bios_hle kernel-call tier unavailable on %s (no DeliverEvent anchor); kernel calls "
+               "stay "
                "LLE\n",
                name);
     if (skip_intro && !image.shell_entry)
-        printf("vantrel: BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro\n", name);
+        printf("vantrel: BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro\n",
+               name);
     printf("vantrel: bios_backend=%s  bios_boot=%s  image=%s\n", bios_tier_name(),
            bios_boot_skip_enabled() ? "HLE (shell skipped)" : "LLE (real intro)", name);
     return GO_ON;

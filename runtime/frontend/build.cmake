@@ -1,6 +1,11 @@
 # The game program itself, in the folder a player could copy away.
 add_executable(game_program ${CMAKE_CURRENT_SOURCE_DIR}/frontend/main.cpp)
 set_target_properties(game_program PROPERTIES OUTPUT_NAME Pindle_Dashmire_Recompiled
-                      RUNTIME_OUTPUT_DIRECTORY ${GAME_FOLDER})
-target_link_libraries(game_program PRIVATE runtime)
+                      RUNTIME_OUTPUT_DIRECTORY ${GAME_FOLDER} BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "$ORIGIN")
+target_link_libraries(game_program PRIVATE runtime openbios_module sample_module)
+get_filename_component(chdr_folder ${CHDR_LIBRARY} DIRECTORY)
+add_custom_command(TARGET game_program POST_BUILD
+                   COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:game_program> -DFOLDER=${GAME_FOLDER}
+                           -DSDL_FOLDER=$<TARGET_FILE_DIR:SDL3::SDL3> -DCHDR_FOLDER=${chdr_folder} -P
+                           ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake VERBATIM)
 add_dependencies(game_folder game_program)

@@ -35,11 +35,11 @@ static std::string address(const char* word) { return {word, strnlen(word, NETPL
 
 // Options without a value; answers whether `word` is one.
 static bool read_switch(const std::string& word, NetplayConfig& netplay) {
-    if (word == "--launcher" || word == "--no-launcher") return true; // the launcher's own
-    if (word == "--from-launcher") return from_launcher = 1;
-    if (word == "--headless") return headless_mode = 1;
-    if (word == "--netplay") return netplay.enabled = true;
-    return false;
+    from_launcher |= word == "--from-launcher";
+    headless_mode |= word == "--headless";
+    netplay.enabled |= word == "--netplay";
+    return word == "--from-launcher" || word == "--headless" || word == "--netplay" || word == "--launcher" ||
+           word == "--no-launcher"; // the last two mean something to the launcher alone
 }
 
 // Options with a value, at argv[index]; answers whether it is one and moves `index` to the value's last word.
@@ -61,15 +61,24 @@ static bool read_option(int argc, char** argv, int& index, StartupOptions& optio
 
     const char* value = argv[index + 1];
     const i32 number = (i32)strtol(value, nullptr, 10);
-    if (name == "--renderer") read_renderer(value, options.renderer_request);
-    else if (name == "--window-title") options.window_title = value;
-    else if (name == "--net-slot") netplay.slot = number;
-    else if (name == "--net-input-player") netplay.input_player = number;
-    else if (name == "--net-bind") netplay.bind = address(value);
-    else if (name == "--net-peer") netplay.peer = address(value);
-    else if (name == "--net-delay") netplay.delay = number;
-    else if (name == "--net-session-id") netplay.session_id = (u32)strtoul(value, nullptr, 10);
-    else if (name != "--debug-port" && name != "--netplay-query") return false;
+    if (name == "--renderer")
+        read_renderer(value, options.renderer_request);
+    else if (name == "--window-title")
+        options.window_title = value;
+    else if (name == "--net-slot")
+        netplay.slot = number;
+    else if (name == "--net-input-player")
+        netplay.input_player = number;
+    else if (name == "--net-bind")
+        netplay.bind = address(value);
+    else if (name == "--net-peer")
+        netplay.peer = address(value);
+    else if (name == "--net-delay")
+        netplay.delay = number;
+    else if (name == "--net-session-id")
+        netplay.session_id = (u32)strtoul(value, nullptr, 10);
+    else if (name != "--debug-port" && name != "--netplay-query")
+        return false;
     netplay.enabled |= name.starts_with("--net-");
     index++;
     return true;

@@ -23,12 +23,14 @@ fs::path Startup::folder() const { return executable_dir(program); }
 void explain_missing_file(const std::string& prompt, const char* option) {
     if (headless_mode)
         fprintf(stderr,
-                "vantrel: headless — cannot prompt for '%s'.\n  Supply it on the command line:  %s <path>   (or set it "
+                "vantrel: headless — cannot prompt for '%s'.\n  Supply it on the command line:  %s <path>   "
+                "(or set it "
                 "in game.toml).\n",
                 prompt.c_str(), option);
     else
         fprintf(stderr,
-                "vantrel: no graphical file picker on this platform — '%s'\n  must be supplied on the command line:  "
+                "vantrel: no graphical file picker on this platform — '%s'\n  must be supplied on the "
+                "command line:  "
                 "%s <path>\n  Example:  ./<game-exe> --game game.toml --bios /path/to/SCPH1001.BIN --disc "
                 "/path/to/game.cue\n  (or set the path in game.toml). See the game's README, \"Building From "
                 "Source\".\n",
@@ -47,17 +49,18 @@ static void set_overlay_region(const GameConfig& game) {
     const u32 low = game.load_address & PHYSICAL, end = (game.load_address + game.text_size) & PHYSICAL;
     overlay_region_floor = end > KERNEL_END ? end : 0x98000;
     text_image_lo = low > KERNEL_END && low < overlay_region_floor ? low : KERNEL_END;
-    for (u32 floor : {game.runtime.overlay_region_floor & PHYSICAL,
-                      env_number("PSX_OVERLAY_REGION_FLOOR", 0) & PHYSICAL})
+    for (u32 floor :
+         {game.runtime.overlay_region_floor & PHYSICAL, env_number("PSX_OVERLAY_REGION_FLOOR", 0) & PHYSICAL})
         if (floor >= KERNEL_END) overlay_region_floor = floor;
-    printf("vantrel: overlay_region_floor = 0x%05X (game text end), text_image_lo = 0x%05X\n", overlay_region_floor,
-           text_image_lo);
+    printf("vantrel: overlay_region_floor = 0x%05X (game text end), text_image_lo = 0x%05X\n",
+           overlay_region_floor, text_image_lo);
 }
 
 static void report_retired_keys(const RuntimeConfig& runtime) {
     const bool loads = runtime.has_turbo_loads, offer = runtime.has_offer_turbo_loads;
     if (loads || offer)
-        printf("vantrel: game.toml [runtime] %s%s%s is DEPRECATED and ignored; load acceleration is off unless the "
+        printf("vantrel: game.toml [runtime] %s%s%s is DEPRECATED and ignored; load acceleration is off "
+               "unless the "
                "player enables the \"Fast Loading (host pacing)\" mod. Remove the key from game.toml.\n",
                loads ? "turbo_loads" : "", loads && offer ? " / " : "", offer ? "offer_turbo_loads" : "");
 }
@@ -104,7 +107,8 @@ static void set_broken_settings_aside(const fs::path& path) {
     std::error_code error;
     fs::rename(path, aside, error); // replaces an older one
     const std::string text =
-        "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run (renderer, BIOS/disc "
+        "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run (renderer, "
+        "BIOS/disc "
         "paths, everything).\n\n" +
         (error ? "The broken file was left at:\n" + path.string()
                : "The broken file was preserved as:\n" + aside.string()) +
@@ -116,10 +120,12 @@ static void set_broken_settings_aside(const fs::path& path) {
 static void take_settings(Startup& startup) {
     const UserSettings& settings = startup.settings;
     if (settings.turbo_loads.set && settings.turbo_loads.value)
-        printf("vantrel: settings.toml [video] turbo_loads = true is DEPRECATED and ignored; enable the \"Fast "
-               "Loading (host pacing)\" mod instead. The stale key is dropped on the next settings save.\n");
+        printf(
+            "vantrel: settings.toml [video] turbo_loads = true is DEPRECATED and ignored; enable the \"Fast "
+            "Loading (host pacing)\" mod instead. The stale key is dropped on the next settings save.\n");
     if (settings.bios_path.set && !startup.options.bios_explicit) {
-        startup.options.bios_path = resolve_beside_executable(startup.program, settings.bios_path.value).string();
+        startup.options.bios_path =
+            resolve_beside_executable(startup.program, settings.bios_path.value).string();
         startup.options.bios_explicit = true;
     }
     if (settings.memcard_dir.set)
@@ -156,7 +162,8 @@ int prepare_card_folder(Startup& startup) {
     std::error_code error;
     fs::create_directories(folder, error);
     if (error) {
-        fprintf(stderr, "vantrel: cannot create --memcard-dir %s: %s\n", folder.c_str(), error.message().c_str());
+        fprintf(stderr, "vantrel: cannot create --memcard-dir %s: %s\n", folder.c_str(),
+                error.message().c_str());
         return 1;
     }
     printf("vantrel: CLI writable-state directory = %s\n", folder.c_str());
@@ -172,7 +179,8 @@ int arm_game_options(Startup& startup) {
         if (options.empty()) return GO_ON;
         const fs::path path = game_options_path(startup.card_folder, startup.game.id);
         game_options_arm(path, options);
-        printf("vantrel: game options persistence armed (%d field(s)) -> %s\n", (int)options.size(), path.c_str());
+        printf("vantrel: game options persistence armed (%d field(s)) -> %s\n", (int)options.size(),
+               path.c_str());
     } catch (const std::exception& error) {
         fprintf(stderr, "vantrel: game_options.toml ignored: %s\n", error.what());
     }

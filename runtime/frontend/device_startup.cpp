@@ -46,12 +46,15 @@ static bool mount_disc(const fs::path& disc) {
     cdrom_init(disc.empty() ? nullptr : disc.c_str());
     if (disc.empty() || cdrom_disc_present()) return true;
     const DiscImageSelection selection = disc_resolve_image_path(disc);
-    std::string text = "The disc image was found and verified, but the CD-ROM drive could not mount it, so the game "
-                       "would boot with an empty drive.\n\nSelected:\n" +
-                       disc.string();
-    if (selection.mount_path != selection.requested_path) text += "\nMounted as:\n" + selection.mount_path.string();
+    std::string text =
+        "The disc image was found and verified, but the CD-ROM drive could not mount it, so the game "
+        "would boot with an empty drive.\n\nSelected:\n" +
+        disc.string();
+    if (selection.mount_path != selection.requested_path)
+        text += "\nMounted as:\n" + selection.mount_path.string();
     if (!selection.notice.empty()) text += "\n\n" + selection.notice;
-    text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; selecting the .bin directly "
+    text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; selecting the "
+            ".bin directly "
             "also works.";
     show_message("Disc Could Not Be Mounted", text.c_str());
     return false;
@@ -82,8 +85,8 @@ static void add_warm_routes(const std::vector<WarmCdRoute>& routes) {
 static void follow_disc_region(const Startup& startup) {
     DiscInspection disc;
     if (!startup.mounted_disc.empty())
-        disc = disc_inspect(startup.mounted_disc, startup.game.id, startup.game.disc_crc, startup.game.has_disc_crc, 0,
-                            nullptr);
+        disc = disc_inspect(startup.mounted_disc, startup.game.id, startup.game.disc_crc,
+                            startup.game.has_disc_crc, 0, nullptr);
     if (disc.region == "PAL") cdrom_set_region_string("SCEE");
     if (disc.region == "NTSC-J") cdrom_set_region_string("SCEI");
     if (disc.region == "NTSC-U") cdrom_set_region_string("SCEA");
@@ -139,7 +142,8 @@ static void arm_text_image_guard(const Startup& startup) {
         source = "disc " + name;
     }
     if (executable.size() <= EXE_HEADER_BYTES) {
-        printf("vantrel: WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
+        printf("vantrel: WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text "
+               "dispatch "
                "will be conservative\n");
         return;
     }
@@ -149,8 +153,10 @@ static void arm_text_image_guard(const Startup& startup) {
 }
 
 static void set_disc_speed(const RuntimeConfig& game) {
-    const i32 divisor =
-        game.disc_speed == "4x" ? 4 : game.disc_speed == "2x" ? 2 : game.disc_speed == "instant" ? 0 : 1;
+    const i32 divisor = game.disc_speed == "4x"        ? 4
+                        : game.disc_speed == "2x"      ? 2
+                        : game.disc_speed == "instant" ? 0
+                                                       : 1;
     if (game.has_instant_max_per_frame) cdrom_set_instant_budget((i32)game.instant_max_per_frame);
     cdrom_set_speed_divisor(divisor);
     if (divisor != 1)

@@ -70,8 +70,8 @@ static bool check_disc_image(const GameConfig& game, const fs::path& path) {
     }
     if (disc.cd001_found && serial_fits) return true;
     if (disc.cd001_found && message.empty())
-        message = "The disc header is readable, but it does not contain the expected game ID " + upper(expected) +
-                  " in the early disc metadata.";
+        message = "The disc header is readable, but it does not contain the expected game ID " +
+                  upper(expected) + " in the early disc metadata.";
     message += "\n\nThis may be the wrong game or a corrupt image. The runtime will try to run it anyway.";
     show_message("Disc Image Warning", message.c_str());
     return true;
@@ -92,7 +92,8 @@ static fs::path configured_disc(Startup& startup) {
         return disc;
     }
     const fs::path& listed = discs[(size_t)startup.disc_index - 1];
-    const bool is_copy = !disc.empty() && disc_key(disc) == disc_key(listed); // the player's own copy of that disc
+    const bool is_copy =
+        !disc.empty() && disc_key(disc) == disc_key(listed); // the player's own copy of that disc
     return disc_resolve_image_path(is_copy ? disc : listed).mount_path;
 }
 
@@ -113,12 +114,14 @@ static fs::path find_disc(Startup& startup) {
 }
 
 int choose_disc(Startup& startup) {
-    const bool wanted = startup.has_game() || !startup.options.disc_path.empty() || startup.settings.disc_path.set;
+    const bool wanted =
+        startup.has_game() || !startup.options.disc_path.empty() || startup.settings.disc_path.set;
     if (!wanted) return GO_ON;
     startup.disc = startup.mounted_disc = find_disc(startup);
     if (!startup.disc.empty()) return GO_ON;
     if (startup.options.disc_path.empty())
-        explain_missing_file("Select " + startup.game_name + " disc image (.cue / .bin / .img / .iso / .car / .chd)",
+        explain_missing_file("Select " + startup.game_name +
+                                 " disc image (.cue / .bin / .img / .iso / .car / .chd)",
                              "--disc");
     if (!startup.has_game()) return GO_ON;
     fprintf(stderr, "vantrel: no disc image selected; exiting.\n");

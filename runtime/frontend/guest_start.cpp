@@ -1,5 +1,5 @@
-// The last steps before the guest's first instruction, the run itself, and what is left to do if it ever comes
-// back.
+// The last steps before the guest's first instruction, the run itself, and what is left to do if it ever
+// comes back.
 #include "config/game_options.h"
 #include "core/bios_modules.h"
 #include "core/environment.h"
@@ -26,7 +26,8 @@ static CpuContext machine; // the one of the run
 
 int open_memory_cards(Startup& startup) {
     const MemoryCardChoice(&cards)[2] = startup.cards;
-    const MemcardPaths paths = {cards[0].path.c_str(), cards[0].enabled, cards[1].path.c_str(), cards[1].enabled};
+    const MemcardPaths paths = {cards[0].path.c_str(), cards[0].enabled, cards[1].path.c_str(),
+                                cards[1].enabled};
     memcard_open_files(startup.card_folder.c_str(), &paths);
     atexit(memcard_flush_all);
     atexit(game_options_save);
@@ -49,13 +50,15 @@ int prepare_save_states(Startup& startup) {
     const u32 entry = startup.game.entry_pc;
     if (entry) {
         const GeneratedBiosModule* shipped = bios_backend_find_shipped();
-        if (startup.game.discs.size() > 1) savestate_name_suffix = "_disc" + std::to_string(disc_number(startup));
+        if (startup.game.discs.size() > 1)
+            savestate_name_suffix = "_disc" + std::to_string(disc_number(startup));
         savestate_init_dirs(startup.card_folder, bios_checksum, entry,
                             psx_bios_image.info.shipped ? "openbios" : "scph1001",
                             shipped ? shipped->info->second_checksum : 0);
         rewind_init(bios_checksum, entry);
         const i32 slot = env_decimal("PSX_LOAD_SLOT", -1);
-        if (slot >= 0 && slot < 12 && savestate_request_load(slot)) printf("vantrel: PSX_LOAD_SLOT=%d staged\n", slot);
+        if (slot >= 0 && slot < 12 && savestate_request_load(slot))
+            printf("vantrel: PSX_LOAD_SLOT=%d staged\n", slot);
     }
     selfcheck_init(&machine, bios_checksum, entry);
     return GO_ON;
@@ -70,7 +73,8 @@ static void arm_parity_trace() {
         for (char* item = strtok(list.data(), ","); item && count < 6; item = strtok(nullptr, ","))
             watches[count++] = (u32)strtoul(item, nullptr, 0);
     }
-    const u32 tcb = env_number("PSX_PARITY_TCB", 0xA000E35C), trigger = env_number("PSX_PARITY_TRIGGER", 0x800CD3F8);
+    const u32 tcb = env_number("PSX_PARITY_TCB", 0xA000E35C),
+              trigger = env_number("PSX_PARITY_TRIGGER", 0x800CD3F8);
     thread_trace_arm(tcb, trigger, TCB_RESUME_PC, 0, watches, count);
     printf("vantrel: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", tcb, trigger, count);
 }

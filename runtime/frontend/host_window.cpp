@@ -54,8 +54,8 @@ static void remember_windowed_state(SDL_Window* window) {
 static bool find_fullscreen_mode(SDL_Window* window, SDL_DisplayMode& mode) {
     const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
     const SDL_DisplayMode* desktop = SDL_GetDesktopDisplayMode(display);
-    return desktop && SDL_GetClosestFullscreenDisplayMode(display, desktop->w, desktop->h, desktop->refresh_rate,
-                                                          true, &mode);
+    return desktop && SDL_GetClosestFullscreenDisplayMode(display, desktop->w, desktop->h,
+                                                          desktop->refresh_rate, true, &mode);
 }
 
 static void restore_windowed_state(SDL_Window* window) {
@@ -71,7 +71,8 @@ int window_set_mode(SDL_Window* window, u32 mode) {
     if (current_window_mode == WINDOW_WINDOWED) remember_windowed_state(window);
     SDL_DisplayMode exclusive;
     SDL_Rect bounds;
-    if (mode == WINDOW_BORDERLESS && !SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &bounds)) return -1;
+    if (mode == WINDOW_BORDERLESS && !SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &bounds))
+        return -1;
     if (mode == WINDOW_FULLSCREEN && !find_fullscreen_mode(window, exclusive)) return -1;
     if (!SDL_SetWindowFullscreen(window, false) ||
         !SDL_SetWindowFullscreenMode(window, mode == WINDOW_FULLSCREEN ? &exclusive : nullptr))
@@ -115,8 +116,8 @@ static bool open_window(const Startup& startup) {
     const SDL_DisplayID display = chosen_display();
     SDL_Rect usable = {};
     SDL_GetDisplayUsableBounds(display, &usable);
-    const WindowSize size = first_window_size(video.window_width, video.display_aspect_num, video.display_aspect_den,
-                                              usable.w, usable.h);
+    const WindowSize size = first_window_size(video.window_width, video.display_aspect_num,
+                                              video.display_aspect_den, usable.w, usable.h);
     const SDL_PropertiesID wanted = SDL_CreateProperties();
     SDL_SetStringProperty(wanted, SDL_PROP_WINDOW_CREATE_TITLE_STRING, startup.window_title.c_str());
     SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_WIDTH_NUMBER, size.width);

@@ -16,7 +16,8 @@ struct WindowSize {
     i32 width, height;
 };
 // The first size, from the wanted width (0 = free) and the usable part of the display (0 = unknown).
-WindowSize first_window_size(i32 wanted_width, i32 aspect_num, i32 aspect_den, i32 usable_width, i32 usable_height);
+WindowSize first_window_size(i32 wanted_width, i32 aspect_num, i32 aspect_den, i32 usable_width,
+                             i32 usable_height);
 
 int window_set_mode(SDL_Window* window, u32 mode); // 0, or -1 when the display refuses
 

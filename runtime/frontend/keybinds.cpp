@@ -82,19 +82,32 @@ int keybinds_parse_key(const char* text) {
         const char* name;
         int code;
     } aliases[] = {
-        {"enter", SDL_SCANCODE_RETURN},      {"return", SDL_SCANCODE_RETURN},
-        {"tab", SDL_SCANCODE_TAB},           {"space", SDL_SCANCODE_SPACE},
-        {"lshift", SDL_SCANCODE_LSHIFT},     {"rshift", SDL_SCANCODE_RSHIFT},
-        {"lctrl", SDL_SCANCODE_LCTRL},       {"rctrl", SDL_SCANCODE_RCTRL},
-        {"lalt", SDL_SCANCODE_LALT},         {"ralt", SDL_SCANCODE_RALT},
-        {"backslash", SDL_SCANCODE_BACKSLASH}, {"esc", SDL_SCANCODE_ESCAPE},
-        {"escape", SDL_SCANCODE_ESCAPE},     {"backspace", SDL_SCANCODE_BACKSPACE},
-        {"mouse1", MOUSE + 1},               {"mouse2", MOUSE + 2},
-        {"mouse3", MOUSE + 3},               {"mouse4", MOUSE + 4},
-        {"mouse5", MOUSE + 5},               {"lmb", MOUSE + 1},
-        {"mouse left", MOUSE + 1},           {"mmb", MOUSE + 2},
-        {"mouse middle", MOUSE + 2},         {"rmb", MOUSE + 3},
-        {"mouse right", MOUSE + 3},          {"mouse x1", MOUSE + 4},
+        {"enter", SDL_SCANCODE_RETURN},
+        {"return", SDL_SCANCODE_RETURN},
+        {"tab", SDL_SCANCODE_TAB},
+        {"space", SDL_SCANCODE_SPACE},
+        {"lshift", SDL_SCANCODE_LSHIFT},
+        {"rshift", SDL_SCANCODE_RSHIFT},
+        {"lctrl", SDL_SCANCODE_LCTRL},
+        {"rctrl", SDL_SCANCODE_RCTRL},
+        {"lalt", SDL_SCANCODE_LALT},
+        {"ralt", SDL_SCANCODE_RALT},
+        {"backslash", SDL_SCANCODE_BACKSLASH},
+        {"esc", SDL_SCANCODE_ESCAPE},
+        {"escape", SDL_SCANCODE_ESCAPE},
+        {"backspace", SDL_SCANCODE_BACKSPACE},
+        {"mouse1", MOUSE + 1},
+        {"mouse2", MOUSE + 2},
+        {"mouse3", MOUSE + 3},
+        {"mouse4", MOUSE + 4},
+        {"mouse5", MOUSE + 5},
+        {"lmb", MOUSE + 1},
+        {"mouse left", MOUSE + 1},
+        {"mmb", MOUSE + 2},
+        {"mouse middle", MOUSE + 2},
+        {"rmb", MOUSE + 3},
+        {"mouse right", MOUSE + 3},
+        {"mouse x1", MOUSE + 4},
         {"mouse x2", MOUSE + 5},
     };
     if (!*text) return 0;
@@ -127,8 +140,9 @@ static void read_binding(PlayerKeys& player, const std::string& name, const std:
     for (int input = 0; input < INPUTS; input++) {
         if (name != inputs[input].name) continue;
         player.primary[input] = keybinds_parse_key(string_trimmed(value.substr(0, comma)).c_str());
-        player.secondary[input] =
-            comma == std::string::npos ? 0 : keybinds_parse_key(string_trimmed(value.substr(comma + 1)).c_str());
+        player.secondary[input] = comma == std::string::npos
+                                      ? 0
+                                      : keybinds_parse_key(string_trimmed(value.substr(comma + 1)).c_str());
     }
 }
 
@@ -151,7 +165,8 @@ void keybinds_load(const char* program_path) {
         }
     }
     for (PlayerKeys& keys : players)
-        if (std::all_of(keys.primary, keys.primary + INPUTS, [](int code) { return code == 0; })) keys.use_defaults();
+        if (std::all_of(keys.primary, keys.primary + INPUTS, [](int code) { return code == 0; }))
+            keys.use_defaults();
     printf("[Keybinds] Loaded %s\n", path.c_str());
 }
 

@@ -5,13 +5,13 @@
 #include <cstdio>
 
 static int (*const steps[])(Startup& startup) = {
-    read_game_description, read_settings,  prepare_card_folder, arm_game_options, // what is to be played, and how
-    read_mods,             set_up_overlays, choose_disc,        activate_mods,
-    choose_bios,           mount_mod_disc, load_bios,                             // the machine
-    choose_renderer,       start_devices,  open_memory_cards,
-    open_host,             refuse_netplay,                                        // window and sound
-    create_machine,        decide_boot_mode, prepare_save_states, arm_traces,
-    run_guest,
+    read_game_description, read_settings,     prepare_card_folder,
+    arm_game_options,      read_mods,         set_up_overlays,
+    choose_disc,           activate_mods,     choose_bios,
+    mount_mod_disc,        load_bios,         choose_renderer,
+    start_devices,         open_memory_cards, open_host,
+    refuse_netplay,        create_machine,    decide_boot_mode,
+    prepare_save_states,   arm_traces,        run_guest,
 };
 
 int main(int argc, char** argv) {

@@ -9,8 +9,8 @@
 
 int read_mods(Startup& startup) {
     std::string error;
-    if (!mod_runtime_init(startup.folder() / "mods", startup.game.id, startup.game.entry_pc, startup.game.exe_path,
-                          error))
+    if (!mod_runtime_init(startup.folder() / "mods", startup.game.id, startup.game.entry_pc,
+                          startup.game.exe_path, error))
         fprintf(stderr, "vantrel: mods unavailable: %s\n", error.c_str());
     return GO_ON;
 }
@@ -39,7 +39,8 @@ int activate_mods(Startup& startup) {
     std::string error;
     if (!(netplay ? mod_runtime_clear_for_netplay(error) : mod_runtime_activate(startup.disc, error))) {
         fprintf(stderr, "vantrel: %s: %s\n",
-                netplay ? "cannot clear mods for netplay" : "cannot launch with selected mods", error.c_str());
+                netplay ? "cannot clear mods for netplay" : "cannot launch with selected mods",
+                error.c_str());
         return 1;
     }
     ram_8mb_clear(); // a feature may ask for it again
@@ -51,7 +52,8 @@ int activate_mods(Startup& startup) {
 int mount_mod_disc(Startup& startup) {
     const std::filesystem::path derived = mod_derived_disc();
     if (derived.empty()) return GO_ON;
-    printf("vantrel: stock disc remains %s; mounting private mod cache %s\n", startup.disc.c_str(), derived.c_str());
+    printf("vantrel: stock disc remains %s; mounting private mod cache %s\n", startup.disc.c_str(),
+           derived.c_str());
     startup.mounted_disc = derived;
     return GO_ON;
 }

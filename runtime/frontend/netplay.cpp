@@ -16,9 +16,12 @@ void netplay_config_from_env(NetplayConfig& config) {
     config.input_player = env_decimal("PSX_NET_INPUT_PLAYER", config.input_player);
     config.delay = env_decimal("PSX_NET_DELAY", config.delay);
     config.prediction = env_decimal("PSX_NET_PREDICTION", config.prediction);
-    if (const char* text = env_text("PSX_NET_SESSION_ID")) config.session_id = (u32)strtoul(text, nullptr, 10);
-    if (const char* text = env_text("PSX_NET_BIND")) config.bind.assign(text, strnlen(text, NETPLAY_ADDRESS_BYTES));
-    if (const char* text = env_text("PSX_NET_PEER")) config.peer.assign(text, strnlen(text, NETPLAY_ADDRESS_BYTES));
+    if (const char* text = env_text("PSX_NET_SESSION_ID"))
+        config.session_id = (u32)strtoul(text, nullptr, 10);
+    if (const char* text = env_text("PSX_NET_BIND"))
+        config.bind.assign(text, strnlen(text, NETPLAY_ADDRESS_BYTES));
+    if (const char* text = env_text("PSX_NET_PEER"))
+        config.peer.assign(text, strnlen(text, NETPLAY_ADDRESS_BYTES));
     const std::string transport = env_text("PSX_NET_TRANSPORT") ?: "", mode = env_text("PSX_NET_MODE") ?: "";
     if (transport == "ice" || transport == "ICE") config.transport = 1;
     if (transport == "lan" || transport == "LAN") config.transport = 2;
@@ -32,10 +35,11 @@ void netplay_config_from_env(NetplayConfig& config) {
 // Both players must hold the same dump; empty when this disc is one.
 static std::string disc_refusal(const Startup& startup) {
     const GameConfig& game = startup.game;
-    const NetplayDiscRequirement required = {game.require_cue, game.required_tracks, game.has_required_leadout_lba,
-                                             game.required_leadout_lba, required_toc_fingerprint(game, startup.disc)};
-    const DiscInspection disc = disc_inspect(startup.disc, expected_disc_serial(game, startup.disc), game.disc_crc,
-                                             game.has_disc_crc, 0, &required);
+    const NetplayDiscRequirement required = {game.require_cue, game.required_tracks,
+                                             game.has_required_leadout_lba, game.required_leadout_lba,
+                                             required_toc_fingerprint(game, startup.disc)};
+    const DiscInspection disc = disc_inspect(startup.disc, expected_disc_serial(game, startup.disc),
+                                             game.disc_crc, game.has_disc_crc, 0, &required);
     if (disc.netplay_ok && !required.toc_fingerprint.empty()) return {};
     return disc.netplay_message.empty() ? "TOC fingerprint missing or policy failed" : disc.netplay_message;
 }
@@ -45,16 +49,18 @@ int refuse_netplay(Startup& startup) {
     if (!config.enabled) return GO_ON;
     const std::string refusal = startup.disc.empty() ? "" : disc_refusal(startup);
     if (startup.disc.empty())
-        fprintf(stderr,
-                "vantrel: netplay refused — no verified disc TOC fingerprint (mount the supported .cue dump)\n");
+        fprintf(
+            stderr,
+            "vantrel: netplay refused — no verified disc TOC fingerprint (mount the supported .cue dump)\n");
     else if (!refusal.empty())
         fprintf(stderr, "vantrel: netplay refused — disc mount not valid for online (%s)\n", refusal.c_str());
     else if (config.bind.empty())
-        fprintf(stderr, "vantrel: netplay refused — empty bind (bind='' peer='%s' session=%u)\n", config.peer.c_str(),
-                config.session_id);
+        fprintf(stderr, "vantrel: netplay refused — empty bind (bind='' peer='%s' session=%u)\n",
+                config.peer.c_str(), config.session_id);
     else
-        fprintf(stderr, "vantrel: netplay start failed (-1) — This build has no netplay: it was built without the "
-                        "netplay library. (slot=%d bind=%s peer=%s)\n",
+        fprintf(stderr,
+                "vantrel: netplay start failed (-1) — This build has no netplay: it was built without the "
+                "netplay library. (slot=%d bind=%s peer=%s)\n",
                 config.slot, config.bind.c_str(), config.peer.c_str());
     return 1;
 }

@@ -1,5 +1,5 @@
-// Online play is asked for by options and environment variables, but this program has no transport for it: the
-// request is checked, explained and refused before the guest starts.
+// Online play is asked for by options and environment variables, but this program has no transport for it:
+// the request is checked, explained and refused before the guest starts.
 #pragma once
 
 #include "core/types.h"

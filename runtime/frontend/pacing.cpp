@@ -31,7 +31,9 @@ int refreshes_per_frame(double hz, double frame_period_ms) {
     if (hz <= 0 || frame_period_ms <= 0) return 0;
     const double guest_hz = 1000 / frame_period_ms;
     const long count = std::lround(hz / guest_hz);
-    return count >= 1 && count <= 4 && std::fabs(hz - count * guest_hz) <= 0.02 * count * guest_hz ? (int)count : 0;
+    return count >= 1 && count <= 4 && std::fabs(hz - count * guest_hz) <= 0.02 * count * guest_hz
+               ? (int)count
+               : 0;
 }
 
 static int refreshes_per_guest_frame() { return refreshes_per_frame(host_refresh_hz, guest_frame_period_ms); }
@@ -45,8 +47,10 @@ void update_guest_video_pacing() {
     const double period = video_is_pal ? PAL_FRAME_MS : NTSC_FRAME_MS;
     if (period == guest_frame_period_ms) return;
     guest_frame_period_ms = pacing_frame_period_ms = period;
-    printf("vantrel: guest video standard %s: pacing %.2f Hz\n", video_is_pal ? "PAL" : "NTSC", 1000 / period);
-    // The last look at the display may be only moments old, but the swap interval belongs to the old standard.
+    printf("vantrel: guest video standard %s: pacing %.2f Hz\n", video_is_pal ? "PAL" : "NTSC",
+           1000 / period);
+    // The last look at the display may be only moments old, but the swap interval belongs to the old
+    // standard.
     sync_to_host_refresh(1, 1);
 }
 
@@ -70,10 +74,12 @@ void sync_to_host_refresh(int force, int skip_throttle) {
     pacing_frame_period_ms = guest_frame_period_ms;
     if (const int refreshes = refreshes_per_guest_frame()) {
         pacing_frame_period_ms = refreshes * 1000 / hz;
-        printf("vantrel: sync-to-host-refresh: pacing to %.1f Hz panel, %d refresh(es) per frame (%.4f ms/frame)\n",
+        printf("vantrel: sync-to-host-refresh: pacing to %.1f Hz panel, %d refresh(es) per frame (%.4f "
+               "ms/frame)\n",
                hz, refreshes, pacing_frame_period_ms);
     } else if (hz > 0) {
-        printf("vantrel: host panel %.1f Hz does not match guest cadence; keeping %.2f Hz pacing\n", hz, guest_hz());
+        printf("vantrel: host panel %.1f Hz does not match guest cadence; keeping %.2f Hz pacing\n", hz,
+               guest_hz());
     } else {
         printf("vantrel: host refresh unknown; keeping %.2f Hz pacing\n", guest_hz());
     }
@@ -114,10 +120,12 @@ void report_present_cadence() {
     else if (!video.vsync_setting)
         printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame)\n", period);
     else if (host_is_wsl())
-        printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off under WSL\n", period);
+        printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off under WSL\n",
+               period);
     else if (host_refresh_hz > 0)
-        printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off on %.0f Hz panel\n",
-               period, host_refresh_hz);
+        printf(
+            "vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off on %.0f Hz panel\n",
+            period, host_refresh_hz);
     else
         printf("vantrel: present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off (host refresh "
                "unknown)\n",
@@ -132,7 +140,8 @@ u64 next_deadline(u64 deadline, u64 now, u64 period, bool& wait) {
 
 static void sleep_ms(u64 milliseconds) {
     timespec left = {(time_t)(milliseconds / 1000), (long)(milliseconds % 1000) * 1000000};
-    while (nanosleep(&left, &left) != 0 && errno == EINTR) {}
+    while (nanosleep(&left, &left) != 0 && errno == EINTR) {
+    }
 }
 
 // Sleeps to within a millisecond, then watches the counter.

@@ -1,5 +1,5 @@
-// Keeps the guest's frames (59.94 or 50 a second) in step with the display: through the driver's vertical sync
-// where whole refreshes fit a frame, else by sleeping until each frame is due.
+// Keeps the guest's frames (59.94 or 50 a second) in step with the display: through the driver's vertical
+// sync where whole refreshes fit a frame, else by sleeping until each frame is due.
 #pragma once
 
 #include "core/types.h"
@@ -9,8 +9,8 @@ constexpr double NTSC_FRAME_MS = 16.683350016683352, PAL_FRAME_MS = 20;
 extern double guest_frame_period_ms;
 extern double pacing_frame_period_ms; // between two presents; 0 = as fast as it goes
 extern double host_refresh_hz;        // 0 = unknown
-extern u64 present_pacer;             // deadline of the next present in performance-counter ticks; 0 = none yet
-extern i32 present_mode;              // the swap interval in use
+extern u64 present_pacer; // deadline of the next present in performance-counter ticks; 0 = none yet
+extern i32 present_mode;  // the swap interval in use
 
 // Display refreshes that make one guest frame; 0 when no whole number of 1 to 4 fits within 2%.
 int refreshes_per_frame(double hz, double frame_period_ms);

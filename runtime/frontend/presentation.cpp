@@ -134,7 +134,8 @@ static void show(const Picture& picture, bool smooth) {
     const SDL_Rect rows = {0, 0, picture.width, picture.height + 1};
     SDL_UpdateTexture(present_texture, &rows, present_pixels.data(), picture.width * 4);
     SDL_SetTextureScaleMode(present_texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
-    const SDL_FRect source = {0, 0, (float)picture.width, (float)picture.height}, target = place_picture(picture);
+    const SDL_FRect source = {0, 0, (float)picture.width, (float)picture.height},
+                    target = place_picture(picture);
     clear_to_black();
     SDL_RenderTexture(sdl_renderer, present_texture, &source, &target);
     swap();

@@ -1,5 +1,5 @@
-// What start-up knows, from the command line to the first guest instruction. Each step reads and completes the
-// record and says "go on" or gives the program's exit status; main.cpp holds their order.
+// What start-up knows, from the command line to the first guest instruction. Each step reads and completes
+// the record and says "go on" or gives the program's exit status; main.cpp holds their order.
 #pragma once
 
 #include "config/game_config.h"

@@ -36,8 +36,9 @@ template <typename Value, typename Choice> static void take(const Setting<Value>
 static void take_settings(const UserSettings& settings, bool offer_vulkan) {
     take(settings.renderer, video.renderer_requested);
     if (settings.renderer.set && video.renderer_requested == RENDERER_VULKAN && !offer_vulkan) {
-        printf("vantrel: settings requested Vulkan, but this game does not offer Vulkan in the launcher; using "
-               "OpenGL.\n");
+        printf(
+            "vantrel: settings requested Vulkan, but this game does not offer Vulkan in the launcher; using "
+            "OpenGL.\n");
         video.renderer_requested = RENDERER_OPENGL;
     }
     // A scale of the player's own replaces the game's choice of lines.
@@ -57,7 +58,8 @@ static void take_environment() {
     video.vsync_setting = env_decimal("PSX_VSYNC", video.vsync_setting);
     const char* lines = getenv("PSX_INTERNAL_RESOLUTION");
     if (lines && !parse_resolution_word(lines, video.internal_resolution_lines))
-        printf("vantrel: PSX_INTERNAL_RESOLUTION=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, "
+        printf("vantrel: PSX_INTERNAL_RESOLUTION=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, "
+               "display, "
                "or lines)\n",
                lines);
 }
@@ -91,8 +93,9 @@ static i32 choose_scale(i32 maximum) {
 
 int choose_renderer(Startup& startup) {
     if (video.renderer_requested == RENDERER_VULKAN) {
-        printf("vantrel: Vulkan renderer is not available in this build (PSX_ENABLE_VULKAN=OFF); using OpenGL "
-               "instead.\n");
+        printf(
+            "vantrel: Vulkan renderer is not available in this build (PSX_ENABLE_VULKAN=OFF); using OpenGL "
+            "instead.\n");
         video.renderer_requested = RENDERER_OPENGL;
     }
     // Online play needs the same picture on both sides.

@@ -4,6 +4,7 @@
 #include "frontend/data_files.h"
 
 #include <SDL3/SDL_surface.h>
+#include <SDL3/SDL_video.h>
 
 #include <cstdio>
 
@@ -21,7 +22,7 @@ void load_window_icon(SDL_Window* window, const char* program_path) {
     for (const char* name : {"assets/vantrel.png", "vantrel.png", "../assets/vantrel.png"}) {
         if (!std::filesystem::is_regular_file(folder / name, error)) continue;
         int width, height, channels;
-        u8* pixels = stbi_load((folder / name).c_str(), &width, &height, &channels, 4);
+        stbi_uc* pixels = stbi_load((folder / name).c_str(), &width, &height, &channels, 4);
         if (!pixels) return;
         SDL_Surface* icon = SDL_CreateSurfaceFrom(width, height, SDL_PIXELFORMAT_RGBA32, pixels, width * 4);
         SDL_SetWindowIcon(window, icon);

@@ -1,0 +1,6 @@
+# cmake -DPROGRAM=... -DFOLDER=... -DSDL_FOLDER=... -DCHDR_FOLDER=... -P copy_libraries.cmake: copies the libraries that a player's machine may lack.
+file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${PROGRAM} RESOLVED_DEPENDENCIES_VAR libraries
+     DIRECTORIES ${SDL_FOLDER} ${CHDR_FOLDER} PRE_INCLUDE_REGEXES "^lib(SDL3|chdr|fmt)\\." PRE_EXCLUDE_REGEXES ".")
+foreach(library ${libraries})
+  file(COPY ${library} DESTINATION ${FOLDER} FOLLOW_SYMLINK_CHAIN)
+endforeach()
