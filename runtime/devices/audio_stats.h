@@ -48,7 +48,4 @@ typedef struct AudioStatsSnapshot {
 void audio_stats_snapshot(AudioStatsSnapshot* out);
 u32 audio_stats_reset(void); // answers the last event frame
 
-void audio_set_event_frame(u32 frame);
-void audio_stats_reset(void);
-
 C_LINKAGE_END

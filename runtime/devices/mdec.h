@@ -28,6 +28,4 @@ u32 mdec_state_size(void);
 void mdec_save_state(u8* block);
 int mdec_load_state(const u8* block, u32 size); // 0 and nothing changed when the block is broken
 
-void mdec_init(void);
-
 C_LINKAGE_END

@@ -32,8 +32,4 @@ i32 spu_load_state(const u8* buffer, i32 length);
 u8* spu_ram_data(void);
 u32 spu_ram_size(void);
 
-void spu_set_shadow_setting(i32 on); // the float mixer; before spu_init
-void spu_init(void);
-u64 spu_render(SpuFrame* out, u32 count); // the next frames of the game's sound
-
 C_LINKAGE_END

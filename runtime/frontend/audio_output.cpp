@@ -16,8 +16,8 @@
 constexpr u32 CYCLES_PER_FRAME = 768, BLOCK_FRAMES = 2048;
 constexpr i32 LEGACY_QUEUE_BYTES = 35280; // 200 ms
 
-// Kinds of the audio statistics' events.
-enum { EVENT_BLOCK = 2, EVENT_QUEUE_FULL = 3, EVENT_UNDERRUN = 4, EVENT_DISCARD = 10 };
+// Beside the kinds that the audio statistics name.
+enum { EVENT_DISCARD = 10 };
 
 i32 audio_feed_mode;
 i32 output_volume = 100;
@@ -86,17 +86,17 @@ static bool output_ready(u32& queued) {
     if (!legacy) {
         queued = (u32)resampler.fill_ms;
         if (resampler.underruns > seen_underruns)
-            audio_event_append(EVENT_UNDERRUN, (u32)(resampler.underruns - seen_underruns), 1);
+            audio_event_append(AUDIO_EVENT_UNDERRUN, (u32)(resampler.underruns - seen_underruns), 1);
         seen_underruns = resampler.underruns;
         return true;
     }
     queued = (u32)legacy_queued();
     if (!queued && legacy_started) {
         legacy_underruns++;
-        audio_event_append(EVENT_UNDERRUN, 0, 0);
+        audio_event_append(AUDIO_EVENT_UNDERRUN, 0, 0);
     }
     if (queued <= (u32)LEGACY_QUEUE_BYTES) return true;
-    audio_event_append(EVENT_QUEUE_FULL, queued, 0);
+    audio_event_append(AUDIO_EVENT_QUEUE_FULL, queued, 0);
     return false;
 }
 
@@ -130,7 +130,7 @@ void audio_pump(bool discard) {
     if (audio_resync_request) return restart_clock();
     const u32 count = due_frames();
     if (!count) return;
-    audio_event_append(EVENT_BLOCK, count, queued);
+    audio_event_append(AUDIO_EVENT_PUMP, count, queued);
     spu_render(block, count); // also when nobody listens: the game waits for what the sound processor does
     if (discard) audio_event_append(EVENT_DISCARD, count, 0);
     if (!play) return;

@@ -16,11 +16,4 @@
 
 // Sound, movies, controller port.
 
-WEAK void spu_set_shadow_setting(i32) {}
-WEAK void spu_init() {}
-WEAK u64 spu_render(SpuFrame* out, u32 count) { return std::fill_n(out, count, SpuFrame{}), 0; }
-WEAK void mdec_init() {}
-WEAK void audio_set_event_frame(u32) {}
-WEAK void audio_stats_reset() {}
-
 WEAK int mem_samples_json(char*, int) { return 0; }
