@@ -164,7 +164,7 @@ struct FilterAxis {
     u8 own[ROW_CHUNK], near[ROW_CHUNK];
     u16 distance[ROW_CHUNK];
 
-    FilterAxis(const float* at, u32 count, i32 min, i32 max, u8 keep, u8 set) {
+    void fill(const float* at, u32 count, i32 min, i32 max, u8 keep, u8 set) {
         const auto place = [=](int texel) {
             texel &= 255;
             return (u8)(((texel < min ? min : std::min(texel, max)) & keep) | set);
@@ -182,8 +182,9 @@ struct FilterAxis {
 // The same as sw_fetch_texel_filtered, step by step for the whole row.
 void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
     const bool windowed = has_window();
-    const FilterAxis x(u, count, windowed ? 0 : sw_uv_min_u, windowed ? 255 : sw_uv_max_u, keep_u, set_u);
-    const FilterAxis y(v, count, windowed ? 0 : sw_uv_min_v, windowed ? 255 : sw_uv_max_v, keep_v, set_v);
+    static FilterAxis x, y;
+    x.fill(u, count, windowed ? 0 : sw_uv_min_u, windowed ? 255 : sw_uv_max_u, keep_u, set_u);
+    y.fill(v, count, windowed ? 0 : sw_uv_min_v, windowed ? 255 : sw_uv_max_v, keep_v, set_v);
     u16 around[4][ROW_CHUNK];
     fetch(x.own, y.own, around[0], count);
     fetch(x.near, y.own, around[1], count);
