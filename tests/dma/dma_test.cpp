@@ -6,6 +6,7 @@
 #include "core/memory_bus.h"
 #include "core/root_counters.h"
 #include "devices/cdrom.h"
+#include "devices/mdec.h"
 #include "gpu/dma.h"
 #include "gpu/dma_log.h"
 #include "gpu/gpu.h"
@@ -221,6 +222,33 @@ TEST_F(Dma, BlocksMoveAtOnceAndCompleteLater) {
     EXPECT_EQ(word_at(0x100000), 0u);
 
     EXPECT_EXIT(start(DMA_GPU, 0, 0x00118000, 0x01000201), testing::ExitedWithCode(1), "");
+}
+
+// What the movie decoder makes of some blocks must be the same through the registers and through its two
+// channels, which take one cycle a word in and 14 out.
+TEST_F(Dma, MoviesGoInAndOutAtTheirPace) {
+    enum : u32 { MDEC_DATA = 0x1F801820, MDEC_CONTROL = 0x1F801824, BLOCKS = 24, OUT_WORDS = BLOCKS * 16 };
+    mdec_init();
+    psx_write32(MDEC_DATA, 0x60000000); // the transform's table
+    for (int i = 0; i < 32; i++) psx_write32(MDEC_DATA, 0x5A825A82);
+    std::vector<u32> words = {0x28000000 | BLOCKS}; // 8-bit greys; a block is its brightness and an end mark
+    for (u32 i = 0; i < BLOCKS; i++) words.push_back(0xFE000000 | 1 << 10 | (i * 17 & 0x3FF));
+    for (u32 word : words) psx_write32(MDEC_DATA, word);
+    std::vector<u32> expected(OUT_WORDS);
+    for (u32& word : expected) word = psx_read32(MDEC_DATA);
+    ASSERT_TRUE(psx_read32(MDEC_CONTROL) >> 31) << "all of it read";
+    ASSERT_NE(expected[0], expected[OUT_WORDS - 1]);
+
+    psx_write32(MDEC_CONTROL, 0x60000000);
+    for (u32 i = 0; i < words.size(); i++) put_word(0x1000 + 4 * i, words[i]);
+    start(DMA_MDEC_OUT, 0x8000, 0x10000 | OUT_WORDS, 0x01000200);
+    start(DMA_MDEC_IN, 0x1000, 0x10000 | (u32)words.size(), 0x01000201);
+    EXPECT_EQ(cycles_until_done(DMA_MDEC_IN), words.size());
+    EXPECT_EQ(cycles_until_done(DMA_MDEC_OUT), 14 * OUT_WORDS - 1) << "from the last input word's cycle on";
+    EXPECT_EQ(memcmp(guest_ram + 0x8000, expected.data(), 4 * OUT_WORDS), 0);
+
+    start(DMA_MDEC_IN, 0x1000, 0x10010, 0x01000200);
+    EXPECT_EQ(cycles_until_done(DMA_MDEC_IN), 1u) << "the wrong way round";
 }
 
 TEST_F(Dma, RegistersAndInterrupts) {
