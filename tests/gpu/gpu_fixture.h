@@ -24,6 +24,7 @@ inline void set_drawing_area(u32 x1, u32 y1, u32 x2, u32 y2) {
 class Gpu : public testing::Test {
   protected:
     Gpu() {
+        active_backend = &software_backend;
         gpu_init();
         set_drawing_area(0, 0, 1023, 511);
     }
