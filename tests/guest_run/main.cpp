@@ -13,6 +13,7 @@
 #include "core/fatal_stop.h"
 #include "core/guest_memory.h"
 #include "core/interrupt_poll.h"
+#include "core/precise_slices.h"
 #include "core/root_counters.h"
 #include "core/scheduler.h"
 #include "core/trace_rings.h"
@@ -194,6 +195,8 @@ void power_on() {
     gpu_init();
     gpu_set_frame_callback(on_frame);
     cpu_context_init(&machine);
+    const char* const precise = getenv("PSX_PRECISE_SLICE");
+    precise_slice_enabled = precise && *precise == '1';
 }
 
 void read_options(int count, char** values) {
