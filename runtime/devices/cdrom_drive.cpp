@@ -244,21 +244,20 @@ static int guest_is_busy() { return cdrom.int1_held || (cdrom.irq_flags && !dma_
 int cdrom_route_waits() { return cdrom_route_rate() && guest_is_busy(); }
 
 // A drive that runs faster than the console's own waits for the guest, for as long as the real one would have
-// taken.
-static int waits_for_guest(u32 cycles) {
-    if (!guest_is_busy()) return 0;
+// taken. Answers the cycles that are left for reading.
+static u32 wait_for_guest(u32 cycles) {
+    if (!guest_is_busy()) return cycles;
     if (cdrom_route_rate()) {
         cdrom_note_route_wait(cycles);
-        return 1;
+        return 0;
     }
     const u8 streaming = MODE_XA | MODE_WHOLE_SECTOR | MODE_FILTER;
-    if (cdrom.xa_streaming || (cdrom.mode & streaming) || cdrom_settings.speed_divisor == 1 ||
-        cdrom.consumer_wait >= native_period())
-        return 0;
-    cdrom.consumer_wait += (i32)cycles;
-    cdrom_stats.consumer_waits++;
-    cdrom_stats.consumer_wait_cycles += cycles;
-    return 1;
+    if (cdrom.xa_streaming || (cdrom.mode & streaming) || cdrom_settings.speed_divisor == 1) return cycles;
+    const u32 waited = std::min(cycles, (u32)std::max(native_period() - cdrom.consumer_wait, 0));
+    cdrom.consumer_wait += (i32)waited;
+    cdrom_stats.consumer_waits += waited > 0;
+    cdrom_stats.consumer_wait_cycles += waited;
+    return cycles - waited;
 }
 
 static void report_read_error() {
@@ -269,8 +268,7 @@ static void report_read_error() {
 }
 
 static void read_tick(u32 cycles) {
-    if (waits_for_guest(cycles)) return;
-    cdrom.sector_countdown -= (i32)cycles;
+    cdrom.sector_countdown -= (i32)wait_for_guest(cycles);
     if (cdrom.sector_countdown > 0) return;
     if (cdrom.int1_held && !cdrom.irq_flags) return; // it is announced first
 

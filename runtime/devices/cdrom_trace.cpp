@@ -159,6 +159,7 @@ void cdrom_clear_command_log() { command_log.clear(); }
 void cdrom_clear_sector_log() { sector_log.clear(); }
 
 u64 cdrom_int1_delivered_count() { return cdrom_stats.int1_delivered; }
+i32 cdrom_setloc_lba() { return cdrom.setloc_lba; }
 
 void cdrom_get_debug_snapshot(CdromDebugSnapshot* snapshot) {
     const CdromSectorSlot& slot = data_fifo();

@@ -125,5 +125,6 @@ void cdrom_reset_stream_stats(void);
 int cdrom_stream_stats_json(char* buffer, int size);
 int cdrom_warm_route_stats_json(char* buffer, int size);
 u64 cdrom_int1_delivered_count(void);
+i32 cdrom_setloc_lba(void); // -1 = none
 
 C_LINKAGE_END

@@ -20,8 +20,14 @@ struct CdromAudio : DriveGuest {
         return sector;
     }
 
-    static std::vector<SpuFrame> ring() {
-        return {cd_audio_ring.frames, cd_audio_ring.frames + cd_audio_ring.fill};
+    static void expect_heard(const std::vector<SpuFrame>& frames) {
+        ASSERT_EQ(cd_audio_ring.fill, frames.size());
+        for (u32 i = 0; i < frames.size(); i++) {
+            const SpuFrame& heard = cd_audio_ring.frames[i];
+            if (heard.left == frames[i].left && heard.right == frames[i].right) continue;
+            FAIL() << "frame " << i << ": " << heard.left << " " << heard.right << " instead of "
+                   << frames[i].left << " " << frames[i].right;
+        }
     }
 };
 
@@ -56,22 +62,20 @@ TEST_F(CdromAudio, XaSoundEqualsFfmpegs) {
         const i32 rate = coding & 4 ? 18900 : 37800, count = stereo ? 2016 : 4032;
         const i16* samples = (const i16*)pcm.data();
         ASSERT_EQ(pcm.size(), 10u * 2016 * 4);
-        const std::vector<SpuFrame> heard = ring();
-        ASSERT_EQ(heard.size(), 10u * count * 44100 / rate);
-        for (u32 i = 0; i < heard.size(); i++) {
-            const u32 per_sector = (u32)heard.size() / 10, sector = i / per_sector;
+        std::vector<SpuFrame> expected(10u * count * 44100 / rate);
+        for (u32 i = 0; i < expected.size(); i++) {
+            const u32 per_sector = (u32)expected.size() / 10, sector = i / per_sector;
             const i64 position = (i64)(i % per_sector) * rate;
             const i32 at = (i32)(position / 44100), next = std::min(at + 1, count - 1);
-            auto sample = [&](i32 frame, int side) {
-                return samples[(sector * count + frame) * (stereo ? 2 : 1) + side * stereo];
+            auto between = [&](int side) {
+                auto sample = [&](i32 frame) {
+                    return samples[(sector * count + frame) * (stereo ? 2 : 1) + side * stereo];
+                };
+                return (i16)(sample(at) + (sample(next) - sample(at)) * (position % 44100) / 44100);
             };
-            for (int side = 0; side < 2; side++) {
-                const i32 from = sample(at, side), to = sample(next, side);
-                const i64 expected = from + (to - from) * (position % 44100) / 44100;
-                ASSERT_EQ(side ? heard[i].right : heard[i].left, expected)
-                    << "coding " << (int)coding << " frame " << i;
-            }
+            expected[i] = {between(0), between(1)};
         }
+        expect_heard(expected);
     }
 }
 
@@ -84,7 +88,7 @@ TEST_F(CdromAudio, TheLastSectorOfAStreamIsAnnounced) {
     settle(0x1B);
     EXPECT_EQ(wait(), 4);
     acknowledge();
-    EXPECT_EQ(ring().size(), 5u * 2352);
+    EXPECT_EQ(cd_audio_ring.fill, 5u * 2352);
     EXPECT_EQ(wait(3000000), 0);
 }
 
@@ -99,15 +103,8 @@ TEST_F(CdromAudio, AudioTracksPlayWithReportsToTheirEnd) {
                           "FILE data.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\n"
                           "FILE audio.bin BINARY\nTRACK 02 AUDIO\nINDEX 00 00:00:00\nINDEX 01 00:00:05\n")
                    .c_str());
-    const SpuFrame* samples = (const SpuFrame*)(audio.data() + 5 * SECTOR_BYTES);
-    auto expect_heard = [&](auto frame) {
-        const std::vector<SpuFrame> heard = ring();
-        ASSERT_EQ(heard.size(), 35u * 588);
-        for (u32 i = 0; i < heard.size(); i++) {
-            ASSERT_EQ(heard[i].left, frame(samples[i]).left) << i;
-            ASSERT_EQ(heard[i].right, frame(samples[i]).right) << i;
-        }
-    };
+    std::vector<SpuFrame> frames(35 * 588);
+    memcpy(frames.data(), audio.data() + 5 * SECTOR_BYTES, 35 * SECTOR_BYTES);
 
     settle(0x0E, {0x04});
     settle(0x03, {2}); // track 2 starts at LBA 25, disc time 00:02:25
@@ -122,7 +119,7 @@ TEST_F(CdromAudio, AudioTracksPlayWithReportsToTheirEnd) {
     EXPECT_EQ(times, (Bytes{0x80, 0x05, 0x02, 0x40, 0x80, 0x25})) << "by turns in the track and on the disc";
     EXPECT_EQ(flags(), 4) << "the end of the disc";
     acknowledge();
-    expect_heard([](SpuFrame frame) { return frame; });
+    expect_heard(frames);
 
     write(2, 2, 0x40); // left to the left, half
     write(3, 2, 0x80); // left to the right as well
@@ -132,7 +129,8 @@ TEST_F(CdromAudio, AudioTracksPlayWithReportsToTheirEnd) {
     settle(0x0E, {0});
     settle(0x03, {2});
     EXPECT_EQ(wait(), 4);
-    expect_heard([](SpuFrame frame) { return SpuFrame{(i16)(frame.left >> 1), frame.left}; });
+    for (SpuFrame& frame : frames) frame = {(i16)(frame.left >> 1), frame.left};
+    expect_heard(frames);
 }
 
 TEST_F(CdromAudio, TheRingKeepsTheNewestEightSeconds) {

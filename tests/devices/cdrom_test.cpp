@@ -136,6 +136,64 @@ TEST_F(Cdrom, SectorTimes) {
     }
 }
 
+TEST_F(Cdrom, AFastDriveWaitsForTheGuest) {
+    insert_data_disc(60);
+    cdrom_set_speed_divisor(4);
+    cdrom_apply_speed_divisor();
+    settle(0x0E, {0x80});
+    seek_to(0);
+    settle(0x06);
+    const u64 first = cdrom_stream_record_count();
+    wait();
+    psx_advance_cycles(300000); // it doesn't acknowledge
+    run_due_events();
+    CdromStreamRecord a, b;
+    ASSERT_TRUE(cdrom_get_stream_record(first, &a));
+    ASSERT_TRUE(cdrom_get_stream_record(first + 1, &b));
+    EXPECT_EQ(b.actual_cycle - a.actual_cycle, 225792u + 56448) << "one period of the console's own drive";
+}
+
+// The cycles from a read command to its first sector.
+TEST_F(Cdrom, KnownSeeksMakeTheDriveFaster) {
+    insert_data_disc(60);
+    const u32 entries[] = {20, 30};
+    cdrom_add_warm_route(10, entries, 2, 60);
+    const struct {
+        u32 target;
+        u64 delay;
+    } cases[] = {{20, 903168}, {10, 903168}, {20, 9408}, {20, 9408}, {30, 9408}, {40, 903168}, {20, 903168}};
+    for (const auto& c : cases) {
+        seek_to(c.target);
+        const u64 start = cycle_counter;
+        command(0x06);
+        write(3, 1, 0x1F);
+        wait();
+        EXPECT_EQ(cycle_counter - start, c.delay + LINE_DELAY) << c.target;
+        acknowledge();
+        settle(0x09);
+        wait();
+        acknowledge();
+    }
+}
+
+TEST_F(Cdrom, AfterALoadNothingIsFarAway) {
+    insert_data_disc(60);
+    settle(0x06);
+    Bytes block(cdrom_state_size());
+    cdrom_save_state(block.data());
+    ASSERT_TRUE(cdrom_load_state(block.data(), (u32)block.size()));
+    cdrom_arm_post_load_boost();
+    const u64 start = cycle_counter;
+    next_event_deadline = 0;
+    EXPECT_EQ(wait(), 1);
+    EXPECT_EQ(cycle_counter - start, 4096u + LINE_DELAY);
+    for (int vblank = 0; vblank < 180; vblank++) {
+        EXPECT_TRUE(cdrom_post_load_boost_active());
+        cdrom_post_load_boost_tick();
+    }
+    EXPECT_FALSE(cdrom_post_load_boost_active());
+}
+
 // A guest that reads a file with interrupts and DMA, now quick, now more than a sector late.
 struct FileReader {
     enum { SECTORS = 40, FIRST = 5, BUFFER = 0x80100000 };
