@@ -265,6 +265,16 @@ TEST_F(BiosModulesE2e, an_image_is_built_once_and_answers_events_natively) {
     EXPECT_EQ(second.ram_crc, first.ram_crc);
     EXPECT_EQ(second.cycles, first.cycles);
 
+    // A player without a C compiler gets the same from the one that comes along.
+    fs::remove_all(install / "cache");
+    fs::create_directory("no_compiler");
+    fs::create_symlink("/usr/bin/python3", "no_compiler/python3");
+    setenv("PATH", fs::absolute("no_compiler").c_str(), 1);
+    const Outcome bundled = start(1);
+    EXPECT_THAT(printed, HasSubstr(" with tcc (one-time"));
+    EXPECT_EQ(bundled.ram_crc, first.ram_crc);
+    EXPECT_EQ(bundled.cycles, first.cycles);
+
     const Outcome by_kernel = start(0); // the guest's own event functions say the same
     expect_events_text(by_kernel);
     EXPECT_EQ(by_kernel.native_calls, 0u);
