@@ -21,8 +21,8 @@
 
 namespace {
 
-constexpr u32 return_address = 0x80000FF0; // nothing runs there
-constexpr u32 rounds = 400;
+constexpr u32 return_address = 0x80000FF0;                 // nothing runs there
+constexpr u32 rounds = WORK_ROUNDS, interpreted_part = 32; // the interpreter gets so much less to do
 
 CpuContext machine;
 
@@ -53,7 +53,7 @@ u32 call(u32 entry, u32 what, u32 times) {
 
 double qemu_seconds(const char* program) {
     const std::string command = std::string("qemu-mipsel ") + BENCH_FOLDER + "/" + program;
-    return best_seconds(5, [&] {
+    return best_seconds(3, [&] {
         if (system(command.c_str()) < 0) exit(1);
     });
 }
@@ -67,7 +67,7 @@ struct Work {
 Work measure(const std::vector<u8>& exe, const GeneratedBiosModule* backend, u32 what, u32 times) {
     psx_bios_backend_activate(backend);
     Work work{};
-    work.seconds = best_seconds(5, [&] {
+    work.seconds = best_seconds(3, [&] {
         power_on(exe);
         interp_instruction_count = 0;
         u32 entry;
@@ -83,10 +83,10 @@ void compare(const std::vector<u8>& exe, const std::string& name, u32 what, doub
     info.name = "interpreted";
     const GameModule* const game = game_module;
     game_module = nullptr;
-    const Work interpreted = measure(exe, interpreted_bios_backend(&info), what, rounds / 8);
+    const Work interpreted = measure(exe, interpreted_bios_backend(&info), what, rounds / interpreted_part);
     game_module = game;
     const Work compiled = measure(exe, &openbios_module, what, rounds);
-    const double each = compiled.seconds / (8.0 * interpreted.instructions);
+    const double each = compiled.seconds / ((double)interpreted_part * interpreted.instructions);
     *nanoseconds = each * 1e9;
     print_figure(("compiled." + name + ".instruction").c_str(), *nanoseconds, "ns");
     print_figure(("compiled." + name + ".against_interpreter").c_str(),

@@ -65,10 +65,12 @@ u32 find_copy(const std::vector<u32>& rom, u32 start) {
     u32 best = 0, best_offset = 0;
     for (u32 offset = 0; offset + sample < rom.size(); offset++) {
         u32 same = 0;
-        for (u32 i = 0; i < sample && same + sample - i > best; i++) same += rom[offset + i] == ram_word(start + 4 * i);
+        for (u32 i = 0; i < sample && same + sample - i > best; i++)
+            same += rom[offset + i] == ram_word(start + 4 * i);
         if (same > best) best = same, best_offset = offset;
     }
-    if (best < good_enough) throw std::runtime_error(fmt::format("no copy in the image of RAM at 0x{:X}", start));
+    if (best < good_enough)
+        throw std::runtime_error(fmt::format("no copy in the image of RAM at 0x{:X}", start));
     return best_offset * 4;
 }
 
@@ -89,9 +91,10 @@ void add_called_functions(BiosImage& image) {
         if (const u32 pc = code.run_address(target)) image.entries.push_back(pc);
 }
 
-// Kernel code that no longer is what the image holds. A range never begins in a delay slot: nothing could go on
-// there.
-std::vector<AddressRange> rewritten_code(const BiosImage& image, const Discovery& found, const GuestCode& code) {
+// Kernel code that no longer is what the image holds. A range never begins in a delay slot: nothing could go
+// on there.
+std::vector<AddressRange> rewritten_code(const BiosImage& image, const Discovery& found,
+                                         const GuestCode& code) {
     constexpr u32 gap_max = 16;
     std::vector<AddressRange> ranges;
     for (u32 at = image.kernel.start; at < image.kernel.end; at += 4) {
@@ -140,14 +143,16 @@ u32 find_deliver_event_return() {
 BiosImage study_bios(const std::string& path, const std::string& name, bool shipped) {
     BiosImage image;
     image.bytes = read_whole_file(path, rom_bytes);
-    if (image.bytes.size() != rom_bytes) throw std::runtime_error(fmt::format("{}: not a BIOS image of 512 KB", path));
+    if (image.bytes.size() != rom_bytes)
+        throw std::runtime_error(fmt::format("{}: not a BIOS image of 512 KB", path));
     image.name = name;
     image.shipped = shipped;
 
     start(path);
     const std::vector<u32> rom = words_of(image.bytes);
     image.kernel_rom_offset = find_copy(rom, kernel_start);
-    image.kernel = {kernel_start, kernel_start + copy_bytes(rom, image.kernel_rom_offset, kernel_start, kernel_limit)};
+    image.kernel = {kernel_start,
+                    kernel_start + copy_bytes(rom, image.kernel_rom_offset, kernel_start, kernel_limit)};
     image.shell_rom_offset = find_copy(rom, physical(shell_run));
     image.shell_bytes = copy_bytes(rom, image.shell_rom_offset, physical(shell_run), guest_ram_size);
     add_called_functions(image);
@@ -155,7 +160,8 @@ BiosImage study_bios(const std::string& path, const std::string& name, bool ship
     const GuestCode code = guest_code_of(image);
     const Discovery found = discover(code, {});
     image.patched = rewritten_code(image, found, code);
-    image.uncached_kernel_entry = found.far_jumps.count(0xA0000000 | kernel_start) ? 0xA0000000 | kernel_start : 0;
+    image.uncached_kernel_entry =
+        found.far_jumps.count(0xA0000000 | kernel_start) ? 0xA0000000 | kernel_start : 0;
     if (!shipped) image.deliver_event_return = find_deliver_event_return();
     return image;
 }

@@ -1,5 +1,5 @@
-// Finds out how a BIOS image uses memory by starting it: where it copies its kernel and its shell, which kernel
-// code it rewrites, and what it calls on the way.
+// Finds out how a BIOS image uses memory by starting it: where it copies its kernel and its shell, which
+// kernel code it rewrites, and what it calls on the way.
 #pragma once
 
 #include "bios_image.h"

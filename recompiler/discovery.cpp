@@ -324,8 +324,7 @@ class Finder {
         for (auto e = entries.upper_bound(function.entry); e != entries.end() && *e < limit; ++e)
             if (found.code.count(*e)) function.labels.push_back(*e), function.more_entries.push_back(*e);
         for (const AddressRange& range : code.patched)
-            for (u32 pc = std::max(range.start, function.entry); pc < std::min(range.end, limit);
-                 pc += 4)
+            for (u32 pc = std::max(range.start, function.entry); pc < std::min(range.end, limit); pc += 4)
                 if (found.code.count(pc)) function.labels.push_back(pc);
         std::sort(function.labels.begin(), function.labels.end());
         function.labels.erase(std::unique(function.labels.begin(), function.labels.end()),

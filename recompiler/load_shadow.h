@@ -1,13 +1,13 @@
-// The timing of loads as it can be told when code is compiled: what each instruction of a straight stretch costs,
-// starting with no load under way. The runtime's own rules stand in load_overlap.h.
+// The timing of loads as it can be told when code is compiled: what each instruction of a straight stretch
+// costs, starting with no load under way. The runtime's own rules stand in load_overlap.h.
 #pragma once
 
 #include "core/types.h"
 
 struct LoadShadow {
     static constexpr u32 none = 32;
-    u32 pending = none; // loaded by the instruction before
-    u32 latency = 0;    // cycles that others run for nothing once it has arrived
+    u32 pending = none;         // loaded by the instruction before
+    u32 latency = 0;            // cycles that others run for nothing once it has arrived
     u32 reg = 0, countdown = 0; // the load whose shadow is over the code
 
     bool idle() const { return pending == none && countdown == 0; }

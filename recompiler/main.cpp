@@ -68,11 +68,13 @@ void compile_game(const Arguments& arguments) {
 }
 
 void compile_bios(const Arguments& arguments) {
-    const BiosImage image = study_bios(arguments.required("image"), arguments.optional("name", arguments.required("stem")),
-                                       arguments.has("shipped"));
-    fmt::print("kernel 0x{:X} to 0x{:X} from 0x{:X}, shell of 0x{:X} bytes from 0x{:X}, {} rewritten ranges\n",
-               image.kernel.start, image.kernel.end, image.kernel_rom_offset, image.shell_bytes, image.shell_rom_offset,
-               image.patched.size());
+    const BiosImage image =
+        study_bios(arguments.required("image"), arguments.optional("name", arguments.required("stem")),
+                   arguments.has("shipped"));
+    fmt::print(
+        "kernel 0x{:X} to 0x{:X} from 0x{:X}, shell of 0x{:X} bytes from 0x{:X}, {} rewritten ranges\n",
+        image.kernel.start, image.kernel.end, image.kernel_rom_offset, image.shell_bytes,
+        image.shell_rom_offset, image.patched.size());
     ModuleOptions options = module_options(arguments);
     options.binding = arguments.has("linked") ? Binding::linked : Binding::tables;
     report(write_bios_module(image, options));

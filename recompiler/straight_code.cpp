@@ -1,6 +1,6 @@
-// The second form of code in RAM: a stretch from a label to the next control transfer, with its cycles added up here
-// and no bookkeeping at run time. Where something unusual shows, it goes on in the general form of the same
-// instruction (G_ labels), after handing over time and loads as they stand there.
+// The second form of code in RAM: a stretch from a label to the next control transfer, with its cycles added
+// up here and no bookkeeping at run time. Where something unusual shows, it goes on in the general form of
+// the same instruction (G_ labels), after handing over time and loads as they stand there.
 #include "emitter.h"
 #include "emitter_text.h"
 
@@ -27,10 +27,13 @@ bool never_straight(Op op) {
 
 bool moves_from_coprocessor(Op op) { return op == Op::mfc0 || op == Op::mfc2 || op == Op::cfc2; }
 
+bool plain_store(Op op) { return op == Op::sw || op == Op::sh || op == Op::sb; }
+
 } // namespace
 
 bool Emitter::runs_straight(const Instruction& i, u32 pc) const {
-    return i.valid() && !never_straight(i.op) && !code.patch_at(pc) && !options.instruction_hooks.count(physical(pc));
+    return i.valid() && !never_straight(i.op) && !code.patch_at(pc) &&
+           !options.instruction_hooks.count(physical(pc));
 }
 
 bool Emitter::begins_straight(u32 pc) const {
@@ -50,7 +53,8 @@ void Emitter::straight_stretch(u32 start) {
     Straight at{start, {}, 0};
     straight_body(at);
     std::string lines = format("in_icache(0x{:08X})", start);
-    for (u32 pc = (start | (cache_line - 1)) + 1; pc < at.end; pc += cache_line) lines += format(" && in_icache(0x{:08X})", pc);
+    for (u32 pc = (start | (cache_line - 1)) + 1; pc < at.end; pc += cache_line)
+        lines += format(" && in_icache(0x{:08X})", pc);
     out = std::move(before) + format("    if (UNLIKELY(!({}))) goto G_{:08X};\n", lines, start) + out;
 }
 
@@ -90,7 +94,7 @@ std::string Emitter::reason_to_leave(const Straight& at, const Instruction& i) c
     case Op::lwl:
     case Op::lwr: return format("not_plain_ram({}, {})", address(i), low_bits);
     case Op::lwc2: return format("no_plain_byte({})", address(i)); // may be misaligned
-    case Op::mfhi: // a wait eats up the shadow of a load
+    case Op::mfhi:                                                 // a wait eats up the shadow of a load
     case Op::mflo: return loads.countdown ? format("hilo_busy_after(ctx, {})", spent) : "";
     case Op::mfc0: return loads.countdown ? "1" : "";
     case Op::mfc2:
@@ -127,25 +131,54 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
         settle(at);
     }
     switch (i.op) {
-    case Op::mult: line(format("hilo_busy_until(ctx, {}, multiply_signed(ctx, {}, {}));", at.spent, reg(i.rs()), reg(i.rt())) + note); break;
-    case Op::multu: line(format("hilo_busy_until(ctx, {}, multiply_unsigned(ctx, {}, {}));", at.spent, reg(i.rs()), reg(i.rt())) + note); break;
-    case Op::div: line(format("hilo_busy_until(ctx, {}, divide_signed(ctx, {}, {}));", at.spent, reg(i.rs()), reg(i.rt())) + note); break;
-    case Op::divu: line(format("hilo_busy_until(ctx, {}, divide_unsigned(ctx, {}, {}));", at.spent, reg(i.rs()), reg(i.rt())) + note); break;
+    case Op::mult:
+        line(format("hilo_busy_until(ctx, {}, multiply_signed(ctx, {}, {}));", at.spent, reg(i.rs()),
+                    reg(i.rt())) +
+             note);
+        break;
+    case Op::multu:
+        line(format("hilo_busy_until(ctx, {}, multiply_unsigned(ctx, {}, {}));", at.spent, reg(i.rs()),
+                    reg(i.rt())) +
+             note);
+        break;
+    case Op::div:
+        line(format("hilo_busy_until(ctx, {}, divide_signed(ctx, {}, {}));", at.spent, reg(i.rs()),
+                    reg(i.rt())) +
+             note);
+        break;
+    case Op::divu:
+        line(format("hilo_busy_until(ctx, {}, divide_unsigned(ctx, {}, {}));", at.spent, reg(i.rs()),
+                    reg(i.rt())) +
+             note);
+        break;
     case Op::mfhi:
     case Op::mflo:
         if (!at.loads.countdown) line(format("wait_for_hilo(ctx, {});", at.spent));
-        line(format("{}ctx->{};", i.rd() ? reg(i.rd()) + " = " : "(void)", i.op == Op::mfhi ? "hi" : "lo") + note);
+        line(format("{}ctx->{};", i.rd() ? reg(i.rd()) + " = " : "(void)", i.op == Op::mfhi ? "hi" : "lo") +
+             note);
         break;
     case Op::mfc0: line(format("{}ctx->cop0[{}];", into_rt, i.rd()) + note); break;
     case Op::mfc2: line(format("{}psx_gte_read_data(ctx, {});", into_rt, i.rd()) + note); break;
     case Op::cfc2: line(format("{}psx_gte_read_control(ctx, {});", into_rt, i.rd()) + note); break;
-    case Op::mtc2: line(format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, {});", at.spent, i.rd(), reg(i.rt())) + note); break;
-    case Op::ctc2: line(format("wait_for_gte(ctx, {}); psx_gte_write_control(ctx, {}, {});", at.spent, i.rd(), reg(i.rt())) + note); break;
+    case Op::mtc2:
+        line(
+            format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, {});", at.spent, i.rd(), reg(i.rt())) +
+            note);
+        break;
+    case Op::ctc2:
+        line(format("wait_for_gte(ctx, {}); psx_gte_write_control(ctx, {}, {});", at.spent, i.rd(),
+                    reg(i.rt())) +
+             note);
+        break;
     case Op::lwc2:
-        line(format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, ram_word({}));", at.spent, i.rt(), address(i)) + note);
+        line(format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, ram_word({}));", at.spent, i.rt(),
+                    address(i)) +
+             note);
         at.spent += at.loads.gte_load(first_load);
         break;
-    default: line(trap(i, pc) + operation(i, pc, false) + note); break;
+    default:
+        line(trap(i, pc) + (plain_store(i.op) ? "straight_" : "") + operation(i, pc, false) + note);
+        break;
     }
     if (moves_from_coprocessor(i.op)) at.loads.moved_from_coprocessor(i.rt());
 }
@@ -156,8 +189,10 @@ bool Emitter::straight_transfer(Straight& at, const Instruction& i, u32 pc) {
     Straight before_slot = at;
     before_slot.spent += before_slot.loads.instruction(i.named_registers());
     std::string reason = reason_to_leave(before_slot, slot);
-    const bool slot_reads_link = i.links() && slot.registers_read() >> (i.op == Op::jalr ? i.rd() : (u32)REG_RA) & 1;
-    if (found.context_restores.count(pc) || !runs_straight(slot, pc + 4) || reason == "1" || (slot_reads_link && !reason.empty())) {
+    const bool slot_reads_link =
+        i.links() && slot.registers_read() >> (i.op == Op::jalr ? i.rd() : (u32)REG_RA) & 1;
+    if (found.context_restores.count(pc) || !runs_straight(slot, pc + 4) || reason == "1" ||
+        (slot_reads_link && !reason.empty())) {
         go_on_generally(at, pc, "");
         return false;
     }
@@ -171,7 +206,8 @@ bool Emitter::straight_transfer(Straight& at, const Instruction& i, u32 pc) {
     if (i.jump_to_register()) line(format("const u32 target = {};", reg(i.rs())));
     if (link) line(format("{} = {};", reg(link), hex(next)));
     straight_instruction(at, slot, pc + 4);
-    if (link && !i.conditional_branch() && !game() && slot.registers_written() >> link & 1) line(format("{} = {};", reg(link), hex(next)));
+    if (link && !i.conditional_branch() && !game() && slot.registers_written() >> link & 1)
+        line(format("{} = {};", reg(link), hex(next)));
     if (i.conditional_branch()) {
         line("if (taken) {");
         straight_edge(at, i.target(pc));
@@ -190,30 +226,33 @@ bool Emitter::straight_transfer(Straight& at, const Instruction& i, u32 pc) {
 
 // Tells the clock.
 void Emitter::settle(Straight& at) {
-    if (at.spent) line(format("pending_cycles += {};", at.spent));
+    if (at.spent) line(format("cycle_counter += {};", at.spent));
     at.spent = 0;
 }
 
 std::string Emitter::load_state(const LoadShadow& loads) const {
-    if (loads.pending != LoadShadow::none) return format("leave_pending_load(ctx, {}, {});", loads.pending, loads.latency);
+    if (loads.pending != LoadShadow::none)
+        return format("leave_pending_load(ctx, {}, {});", loads.pending, loads.latency);
     return loads.countdown ? format("leave_load_shadow(ctx, {}, {});", loads.reg, loads.countdown) : "";
 }
 
 void Emitter::go_on_generally(const Straight& at, u32 pc, const std::string& condition) {
     general_entries.insert(pc);
     std::string text = load_state(at.loads);
-    if (at.spent) text += format("{}pending_cycles += {};", text.empty() ? "" : " ", at.spent);
+    if (at.spent) text += format("{}cycle_counter += {};", text.empty() ? "" : " ", at.spent);
     if (!text.empty()) text += " ";
     text += format("goto G_{:08X};", pc);
     line(condition.empty() ? text : format("if ({}) {{ {} }}", condition, text));
 }
 
 void Emitter::straight_edge(const Straight& at, u32 target) {
-    if (target < current->entry || target >= current->end || !current->has_label(target)) return straight_leave(at, hex(target));
+    if (target < current->entry || target >= current->end || !current->has_label(target))
+        return straight_leave(at, hex(target));
     if (!at.loads.idle()) line(load_state(at.loads));
     const bool straight_on = at.loads.idle() && begins_straight(target);
     if (straight_on) line(format("if (LIKELY(quiet_poll(ctx, {}))) goto F_{:08X};", at.spent, target));
-    line(format("{}poll_after(ctx, {}, 0x{:08X});", straight_on ? "" : format("if (!quiet_poll(ctx, {})) ", at.spent), at.spent, target));
+    line(format("{}poll_after(ctx, {}, 0x{:08X});",
+                straight_on ? "" : format("if (!quiet_poll(ctx, {})) ", at.spent), at.spent, target));
     line(format("goto L_{:08X};", target));
 }
 

@@ -198,8 +198,18 @@ static void note_mismatch(u32 start, u32 length) {
     native_mismatch = {start, length, start + at, ram[at], pristine(start)[at]};
 }
 
+// The common answer at once: nobody has written to any page of a range of compiled text.
+static bool untouched(u32 first_page, u32 last_page) {
+    const u32 word = first_page >> 5;
+    if (last_page >> 5 != word || first_page << 12 < text_image_lo || last_page << 12 >= overlay_region_floor)
+        return false;
+    const u32 pages = ~0u << (first_page & 31) & ~0u >> (31 - (last_page & 31));
+    return !((text_written_pages[word] | code_page_dirty_bitmap[word]) & pages) && !interpret_shell_window();
+}
+
 static bool range_pristine(u32 start, u32 length) {
     if (!length || !in_text_image(start) || length > text_image_end - start) return false;
+    if (untouched(start >> 12, (start + length - 1) >> 12)) return true;
     for (u32 page = start >> 12; page <= (start + length - 1) >> 12; page++) {
         if (!page_bit(text_written_pages, page) && !psx_ram_code_dirty(page << 12)) continue;
         if (text_equal(start, length)) return true;

@@ -126,7 +126,7 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         return_to_sentinel(ctx);
         return 1;
     }
-    if (game_entry_exact(target) && dispatch_compiled_game(ctx, target)) return 1;
+    if (dispatch_compiled_game(ctx, target)) return 1;
     if (game_code_range_contains(target))
         segment_miss_check(target, game_entry_exact, ctx->gpr[31], ctx->gpr[29], (u32)frame_number);
     OverlayFingerprint fingerprint;
@@ -199,11 +199,13 @@ int psx_dispatch(CpuContext* ctx, u32 target, u32 stop) {
 }
 
 int dispatch_compiled_game(CpuContext* ctx, u32 target) {
+    const GameEntryRecord* const entry = game_entry_find(target);
+    if (!entry) return 0;
     const u32 outer = exec_context_tag;
     exec_context_tag = 3;
     mixed_depth++;
     shadow_segment_enter(target);
-    const int ran = game_entry_call(ctx, target);
+    const int ran = game_entry_run(ctx, entry);
     shadow_segment_leave(target);
     mixed_depth--;
     exec_context_tag = outer;

@@ -55,6 +55,12 @@ static int take_call_vector(CpuContext* ctx, u32 pc, u32 physical) {
     return 1;
 }
 
+// RAM behind the kernel holds no code of this module but the shell.
+static int never_ours(u32 physical) {
+    return physical - image_info.kernel_end < RAM_BYTES_MAX / 4 - image_info.kernel_end &&
+           physical - shell_window.ram >= shell_window.bytes;
+}
+
 // Once a game is loaded it owns the RAM that held the shell, and may have rewritten code of its own.
 static int runtime_goes_first(u32 target, u32 physical) {
     const int shell = physical - shell_window.ram < shell_window.bytes;
@@ -109,9 +115,12 @@ static void run_target(CpuContext* ctx, u32 target, u32 stop) {
     }
     if ((physical == 0xA0 || physical == 0xB0 || physical == 0xC0) && take_call_vector(ctx, target, physical))
         return;
-    if (runtime_goes_first(target, physical) && psx_dispatch(ctx, target, stop)) return;
     const u32 key = dispatch_key_of(physical);
-    if (run_compiled(ctx, target, key) || psx_dispatch(ctx, target, stop)) return;
+    if (!never_ours(physical)) {
+        if (runtime_goes_first(target, physical) && psx_dispatch(ctx, target, stop)) return;
+        if (run_compiled(ctx, target, key)) return;
+    }
+    if (psx_dispatch(ctx, target, stop)) return;
     fail_fast_unknown_dispatch(ctx, target, key);
 }
 

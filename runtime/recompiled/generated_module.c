@@ -1,11 +1,14 @@
 #include "recompiled/generated_module.h"
 
+#include "core/bus_watch.h"
 #include "core/cycle_clock.h"
 #include "core/interrupt_poll.h"
 #include "core/later_services.h"
 #include "core/load_delay.h"
+#include "core/memory_bus.h"
 #include "core/pipeline_timing.h"
 #include "core/precise_slices.h"
+#include "core/trace_rings.h"
 
 i32 dispatch_depth;
 u32 dispatch_key;
@@ -20,10 +23,16 @@ u32 current_function_pc;
 i32 generated_code_linked;
 
 HOT_STATE u32 plain_timing = 0;
+HOT_STATE u32 plain_stores = 0;
 
 void refresh_plain_timing(void) {
-    const int timing = psx_load_delay_enabled() && icache_enabled > 0 && clock_percent <= 100 && poll_proof_cycles <= 0;
-    const int stepped = conservative_event_step || shadow_replay_active || in_event_processing || precise_slice_enabled;
-    const int watched = shadow_state || datashard_recording || external_cycle_accumulator || idle_skip_enabled();
+    const int timing =
+        psx_load_delay_enabled() && icache_enabled > 0 && clock_percent <= 100 && poll_proof_cycles <= 0;
+    const int stepped =
+        conservative_event_step || shadow_replay_active || in_event_processing || precise_slice_enabled;
+    const int watched =
+        shadow_state || datashard_recording || external_cycle_accumulator || idle_skip_enabled();
+    plain_stores =
+        !thread_trace_enabled && !store_value_armed && (!current_ctx || current_ctx->write32 == psx_write32);
     plain_timing = timing && !stepped && !watched && !exception_state && !switch_pending;
 }

@@ -23,6 +23,7 @@ extern i32 generated_code_linked;
 // 1 while every mode is off that looks at single instructions, loads or polls; compiled code then leaves out
 // their bookkeeping. Whoever switches such a mode refreshes it; so do dispatch loops and full polls.
 extern u32 plain_timing;
+extern u32 plain_stores; // the same for traces of stores
 void refresh_plain_timing(void);
 
 typedef void GeneratedFunction(CpuContext* ctx);
@@ -63,8 +64,10 @@ typedef struct GameModule {
 extern const GameModule* game_module; // set before main by the module linked in; null = no game compiled in
 
 int game_code_range_contains(u32 address);
+const GameEntryRecord* game_entry_find(u32 address); // null = no entry at exactly this address
 int game_entry_exact(u32 address);
 int game_entry_pristine(u32 address);
-int game_entry_call(CpuContext* ctx, u32 address); // 1 = ran it, 0 = no such entry, or its code has changed
+int game_entry_run(CpuContext* ctx, const GameEntryRecord* entry); // 1 = ran it, 0 = its code has changed
+int game_entry_call(CpuContext* ctx, u32 address);                 // 0 also when there is no such entry
 
 C_LINKAGE_END

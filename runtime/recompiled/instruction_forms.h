@@ -5,17 +5,17 @@
 
 #define R(n) ctx->gpr[n]
 
-SUPPORT_ROUTINE void store_word(CpuContext* ctx, u32 pc, u32 address, u32 value) {
+FORM_ROUTINE void store_word(CpuContext* ctx, u32 pc, u32 address, u32 value) {
     begin_store(pc, address);
     ctx->write32(address, value);
 }
 
-SUPPORT_ROUTINE void store_half(CpuContext* ctx, u32 pc, u32 address, u32 value) {
+FORM_ROUTINE void store_half(CpuContext* ctx, u32 pc, u32 address, u32 value) {
     begin_store(pc, address);
     ctx->write16(address, value & 0xFFFF);
 }
 
-SUPPORT_ROUTINE void store_byte(CpuContext* ctx, u32 pc, u32 address, u32 value) {
+FORM_ROUTINE void store_byte(CpuContext* ctx, u32 pc, u32 address, u32 value) {
     begin_store(pc, address);
     ctx->write8(address, value & 0xFF);
 }
@@ -61,18 +61,18 @@ SUPPORT_ROUTINE u32 divide_unsigned(CpuContext* ctx, u32 a, u32 b) {
 }
 
 // ADD and ADDI stop the run when the sum doesn't fit, and so do misaligned accesses.
-SUPPORT_ROUTINE void check_sum(CpuContext* ctx, u32 a, u32 b, u32 pc) {
+FORM_ROUTINE void check_sum(CpuContext* ctx, u32 a, u32 b, u32 pc) {
     if (LIKELY(!((~(a ^ b) & (a ^ (a + b))) >> 31))) return;
     ctx->resume_pc = pc;
     psx_overflow_exception(ctx);
 }
 
-SUPPORT_ROUTINE void check_address(CpuContext* ctx, u32 address, u32 bytes, u32 pc) {
+FORM_ROUTINE void check_address(CpuContext* ctx, u32 address, u32 bytes, u32 pc) {
     if (UNLIKELY(address & (bytes - 1))) psx_address_error(ctx, address, pc);
 }
 
 // MFC0: the register as it was before the instruction's own cycle; arrives like a load without overlap.
-SUPPORT_ROUTINE u32 move_from_cop0(CpuContext* ctx, u32 reg, u32 rt) {
+FORM_ROUTINE u32 move_from_cop0(CpuContext* ctx, u32 reg, u32 rt) {
     const u32 value = ctx->cop0[reg];
     read_registers(ctx, 0);
     ctx->pending_load_reg = (u8)rt;
@@ -81,7 +81,7 @@ SUPPORT_ROUTINE u32 move_from_cop0(CpuContext* ctx, u32 reg, u32 rt) {
 }
 
 // Nonzero: software asked for an interrupt that is let through now, so it is due before the next instruction.
-SUPPORT_ROUTINE int move_to_cop0(CpuContext* ctx, u32 reg, u32 value) {
+FORM_ROUTINE int move_to_cop0(CpuContext* ctx, u32 reg, u32 value) {
     if (reg == COP0_CAUSE)
         ctx->cop0[COP0_CAUSE] = (ctx->cop0[COP0_CAUSE] & ~0x300u) | (value & 0x300);
     else
@@ -91,61 +91,61 @@ SUPPORT_ROUTINE int move_to_cop0(CpuContext* ctx, u32 reg, u32 value) {
 }
 
 // RFE: interrupt enable and mode as they were before the exception.
-SUPPORT_ROUTINE void return_from_exception(CpuContext* ctx) {
+FORM_ROUTINE void return_from_exception(CpuContext* ctx) {
     const u32 sr = ctx->cop0[COP0_SR];
     ctx->cop0[COP0_SR] = (sr & ~0xFu) | (sr >> 2 & 0xF);
     psx_note_rfe();
 }
 
-SUPPORT_ROUTINE u32 move_from_gte(CpuContext* ctx, u32 reg, u32 rt) {
+FORM_ROUTINE u32 move_from_gte(CpuContext* ctx, u32 reg, u32 rt) {
     psx_gte_stall_move(ctx, rt);
     return psx_gte_read_data(ctx, reg);
 }
 
-SUPPORT_ROUTINE u32 move_from_gte_control(CpuContext* ctx, u32 reg, u32 rt) {
+FORM_ROUTINE u32 move_from_gte_control(CpuContext* ctx, u32 reg, u32 rt) {
     psx_gte_stall_move(ctx, rt);
     return psx_gte_read_control(ctx, reg);
 }
 
-SUPPORT_ROUTINE void move_to_gte(CpuContext* ctx, u32 reg, u32 value) {
+FORM_ROUTINE void move_to_gte(CpuContext* ctx, u32 reg, u32 value) {
     psx_gte_stall(ctx);
     psx_gte_write_data(ctx, reg, value);
 }
 
-SUPPORT_ROUTINE void move_to_gte_control(CpuContext* ctx, u32 reg, u32 value) {
+FORM_ROUTINE void move_to_gte_control(CpuContext* ctx, u32 reg, u32 value) {
     psx_gte_stall(ctx);
     psx_gte_write_control(ctx, reg, value);
 }
 
-SUPPORT_ROUTINE void load_gte(CpuContext* ctx, u32 reg, u32 address) {
+FORM_ROUTINE void load_gte(CpuContext* ctx, u32 reg, u32 address) {
     psx_gte_stall(ctx);
     psx_gte_write_data(ctx, reg, psx_read32_mmio_timed(ctx, address));
 }
 
-SUPPORT_ROUTINE void store_gte(CpuContext* ctx, u32 pc, u32 reg, u32 address) {
+FORM_ROUTINE void store_gte(CpuContext* ctx, u32 pc, u32 reg, u32 address) {
     psx_gte_stall(ctx);
     store_word(ctx, pc, address, psx_gte_read_data(ctx, reg));
     if (reg >= 12 && reg <= 15) pgxp_store_gte_xy(address, reg); // screen positions keep their sub-pixels
 }
 
-SUPPORT_ROUTINE void merge_word_left(CpuContext* ctx, u32 pc, u32 address, u32 value) {
+FORM_ROUTINE void merge_word_left(CpuContext* ctx, u32 pc, u32 address, u32 value) {
     begin_store(pc, address);
     store_word_left(ctx, address, value);
 }
 
-SUPPORT_ROUTINE void merge_word_right(CpuContext* ctx, u32 pc, u32 address, u32 value) {
+FORM_ROUTINE void merge_word_right(CpuContext* ctx, u32 pc, u32 address, u32 value) {
     begin_store(pc, address);
     store_word_right(ctx, address, value);
 }
 
 // Nonzero: the function must be left, resume_pc holds where to go on.
-SUPPORT_ROUTINE int system_call(CpuContext* ctx, u32 pc, u32 code) {
+FORM_ROUTINE int system_call(CpuContext* ctx, u32 pc, u32 code) {
     flush_cycles(); // a change of thread doesn't come back to do it
     ctx->resume_pc = pc;
     return psx_syscall(ctx, code);
 }
 
-SUPPORT_ROUTINE int interrupted_before(CpuContext* ctx, u32 next) {
+FORM_ROUTINE int interrupted_before(CpuContext* ctx, u32 next) {
     ctx->resume_pc = next;
     poll_at(ctx, next);
     if (ctx->resume_pc != next) return 1;
@@ -153,14 +153,14 @@ SUPPORT_ROUTINE int interrupted_before(CpuContext* ctx, u32 next) {
     return 0;
 }
 
-SUPPORT_ROUTINE void leave_function(CpuContext* ctx, u32 target) {
+FORM_ROUTINE void leave_function(CpuContext* ctx, u32 target) {
     poll_at(ctx, target);
     ctx->resume_pc = target;
     exit_function();
 }
 
 // A shared stretch has no depth of its own.
-SUPPORT_ROUTINE void leave_stretch(CpuContext* ctx, u32 target) {
+FORM_ROUTINE void leave_stretch(CpuContext* ctx, u32 target) {
     poll_at(ctx, target);
     ctx->resume_pc = target;
 }
@@ -173,7 +173,7 @@ SUPPORT_ROUTINE u32 take_resume_pc(CpuContext* ctx) {
 }
 
 // Whether kernel code that the BIOS rewrites in RAM still is what was compiled.
-SUPPORT_ROUTINE int code_unchanged(CpuContext* ctx, u32 start, const u32* words, u32 count) {
+FORM_ROUTINE int code_unchanged(CpuContext* ctx, u32 start, const u32* words, u32 count) {
     for (u32 i = 0; i < count; i++)
         if (ctx->read32(start + 4 * i) != words[i]) return 0;
     return 1;

@@ -124,7 +124,7 @@ SUPPORT_ROUTINE int load_needs_bus(u32 address) {
 }
 
 // LW: the word at `address`, on its way into `rt`.
-SUPPORT_ROUTINE u32 load_word_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
+FORM_ROUTINE u32 load_word_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
     if (load_needs_bus(address)) {
         psx_load_delay_step(ctx, address, 4, rt, mask);
         return psx_read32(address);
@@ -136,7 +136,7 @@ SUPPORT_ROUTINE u32 load_word_delayed(CpuContext* ctx, u32 address, u32 rt, u32 
 }
 
 // LH and LHU; the caller extends.
-SUPPORT_ROUTINE u16 load_half_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
+FORM_ROUTINE u16 load_half_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
     if (load_needs_bus(address)) {
         psx_load_delay_step(ctx, address, 2, rt, mask);
         return (u16)psx_read16(address);

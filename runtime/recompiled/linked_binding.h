@@ -2,6 +2,8 @@
 // inlined.
 #pragma once
 
+#define CALLED_FORMS
+
 #include "core/bios_call_hook.h"
 #include "core/bios_modules.h"
 #include "core/code_guards.h"
@@ -28,7 +30,7 @@ SUPPORT_ROUTINE void poll(CpuContext* ctx) { psx_checkpoint(ctx); }
 
 SUPPORT_ROUTINE void begin_dispatch(void) { refresh_plain_timing(); }
 
-SUPPORT_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
+FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
     flush_cycles();
     const u32 outer = checkpoint_target_pc;
     checkpoint_target_pc = target;
@@ -37,7 +39,7 @@ SUPPORT_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
     refresh_plain_timing(); // host code ran, or an interrupt
 }
 
-SUPPORT_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
+FORM_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
     flush_cycles();
     ctx->hilo_ready_cycle = cycle_counter + cycles;
 }
@@ -48,3 +50,15 @@ SUPPORT_ROUTINE void begin_store(u32 pc, u32 address) {
 }
 
 #include "recompiled/straight_code.h"
+
+FORM_ROUTINE void poll_after(CpuContext* ctx, u32 spent, u32 target) {
+    charge_cycles(spent); // the devices may be due
+    poll_at(ctx, target);
+}
+
+SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
+    if (!quiet_poll(ctx, spent)) poll_after(ctx, spent, target);
+    ctx->resume_pc = target;
+}
+
+#define psx_rfe_unwind(ctx) (rfe_seen ? psx_rfe_unwind(ctx) : (void)0)

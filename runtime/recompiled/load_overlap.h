@@ -49,7 +49,7 @@ SUPPORT_ROUTINE void end_overlap(CpuContext* ctx, u32 mask) {
 
 // The common steps of every instruction that isn't a load. `mask`: the registers it names, bit r = register
 // r.
-SUPPORT_ROUTINE void read_registers(CpuContext* ctx, u32 mask) {
+FORM_ROUTINE void read_registers(CpuContext* ctx, u32 mask) {
     tick_instruction(ctx);
     end_overlap(ctx, mask);
     commit_pending_load(ctx);

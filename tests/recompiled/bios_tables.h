@@ -6,7 +6,7 @@
 C_LINKAGE_BEGIN
 
 u32 bios_entry_count(void);
-u32 bios_entry_address(u32 index);               // where its code runs
-GeneratedFunction* bios_function(u32 pc);        // null = the module has no entry there
+u32 bios_entry_address(u32 index);        // where its code runs
+GeneratedFunction* bios_function(u32 pc); // null = the module has no entry there
 
 C_LINKAGE_END

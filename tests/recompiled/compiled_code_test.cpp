@@ -1,5 +1,5 @@
-// The C that the generator writes against the interpreter: a guest program made of every kind of code in the form
-// of a game, and every function of our BIOS.
+// The C that the generator writes against the interpreter: a guest program made of every kind of code in the
+// form of a game, and every function of our BIOS.
 #include "bios_tables.h"
 #include "core/guest_memory.h"
 #include "recompiler/bios_study.h"

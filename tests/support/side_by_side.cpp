@@ -6,7 +6,6 @@
 #include "core/interpreter.h"
 #include "core/interpreter_calls.h"
 #include "core/interrupt_poll.h"
-#include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/pipeline_timing.h"
 #include "core/precise_slices.h"
@@ -81,8 +80,8 @@ void note_transfer(const CpuContext* ctx, u32 target) {
     if (run->transfers.size() >= transfers_max) longjmp(stop, 1);
 }
 
-// With an interrupt pending, though not let through, every transfer polls and is compared. Without one compiled
-// code passes most of them by, and what is left to compare are the ends of functions.
+// With an interrupt pending, though not let through, every transfer polls and is compared. Without one
+// compiled code passes most of them by, and what is left to compare are the ends of functions.
 enum Polls { EVERY_POLL, QUIET_POLLS_PASS };
 
 void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc, Polls polls) {
@@ -119,11 +118,10 @@ void run_interpreted(const CompiledCode& code, CpuContext* ctx, u32 pc, Polls po
     }
 }
 
-void start_clock(Polls polls) {
+void start_clock() {
     psx_clock_reset();
     cycle_counter = events_done_cycle = 1000;
     next_event_deadline = 40000; // ends the run, no device is part of this
-    i_stat = i_mask = polls == EVERY_POLL;
     fast_m = 0;
     refresh_plain_timing();
     gen_call_depth = 0;
@@ -135,7 +133,8 @@ template <typename Work> Run record(CpuContext* ctx, Polls polls, Work&& work) {
     static Run current;
     current = {};
     run = &current;
-    start_clock(polls);
+    start_clock();
+    ctx->cop0[COP0_CAUSE] = polls == EVERY_POLL ? CAUSE_IP2 : 0;
     if (!setjmp(stop)) work(ctx);
     run = nullptr;
     for (auto old = current.overwritten.rbegin(); old != current.overwritten.rend(); ++old)
@@ -216,7 +215,8 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
 
     const Polls polls = random() % 2 ? EVERY_POLL : QUIET_POLLS_PASS;
     ctx = start;
-    const Run interpreted = record(&ctx, polls, [&](CpuContext* c) { run_interpreted(code, c, entry, polls); });
+    const Run interpreted =
+        record(&ctx, polls, [&](CpuContext* c) { run_interpreted(code, c, entry, polls); });
     memcpy(icache_tags, tags, sizeof tags);
     ctx = start;
     const Run compiled = record(&ctx, polls, [&](CpuContext* c) { run_compiled(code, c, entry, polls); });
@@ -237,8 +237,8 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
         from = transfer.target;
     }
     // Compiled code traps where the interpreter wraps around, the interpreter where game code doesn't look.
-    if (polls == EVERY_POLL && compiled.transfers.size() != interpreted.transfers.size() && compiled.end.empty() &&
-        interpreted.end.empty())
+    if (polls == EVERY_POLL && compiled.transfers.size() != interpreted.transfers.size() &&
+        compiled.end.empty() && interpreted.end.empty())
         return fmt::format("entry {:08x}: {} transfers compiled, {} interpreted, behind {:08x}", entry,
                            compiled.transfers.size(), interpreted.transfers.size(), from);
     return {};
@@ -246,7 +246,8 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
 
 // Memory answers for itself.
 bool is_device(u32 address) {
-    return run && !in_ram(address) && (address & 0x1FF80000) != 0x1FC00000 && (address & 0x1FFFFC00) != 0x1F800000;
+    return run && !in_ram(address) && (address & 0x1FF80000) != 0x1FC00000 &&
+           (address & 0x1FFFFC00) != 0x1F800000;
 }
 
 u32 device_answer(u32 address) { return (u32)mix(address, psx_current_cycle()); }
@@ -275,7 +276,7 @@ u32 __wrap_psx_read8(u32 address) {
 
 int __wrap_psx_checkpoint(CpuContext* ctx) {
     if (!run) return __real_psx_checkpoint(ctx);
-    if (i_stat) note_transfer(ctx, checkpoint_target_pc);
+    if (ctx->cop0[COP0_CAUSE] & CAUSE_IP2) note_transfer(ctx, checkpoint_target_pc);
     return 0;
 }
 

@@ -20,7 +20,8 @@ struct CompiledCode {
     std::function<GeneratedFunction*(u32 pc, u32* resume_pc)> find;
     std::function<bool(u32 pc)> begins_function;
     bool polls_between_functions; // when one runs into the next (BIOS code)
-    std::vector<std::pair<u32, u32>> code; // physical; a run that writes here ends: only the interpreter notices
+    std::vector<std::pair<u32, u32>>
+        code; // physical; a run that writes here ends: only the interpreter notices
 };
 
 struct Totals {

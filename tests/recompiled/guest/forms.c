@@ -66,7 +66,8 @@ static APART u32 unaligned_sum(void) {
         records[i].signed_half = (i16)next_random();
         records[i].signed_byte = (i8)next_random();
         records[i].first++;
-        sum = sum * 31 + records[i].word + records[i].half + (u32)records[i].signed_half + (u32)records[i].signed_byte;
+        sum = sum * 31 + records[i].word + records[i].half + (u32)records[i].signed_half +
+              (u32)records[i].signed_byte;
     }
     return sum;
 }
