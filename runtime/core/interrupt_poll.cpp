@@ -29,7 +29,7 @@
 #include <cstdio>
 #include <cstring>
 
-u8 exception_state;
+HOT_STATE u8 exception_state = 0;
 i32 exception_nest;
 u32 exception_result;
 i32 rfe_seen;
@@ -44,10 +44,10 @@ u32 dirty_resume_site;
 u32 irq_chk_pc;
 u64 irq_chk_cyc = ~0ull;
 u64 tot_chk;
-u32 fast_m;
+HOT_STATE u32 fast_m = 0;
 i32 poll_depth;
 u64 irq_recheck_deadline;
-u8 switch_pending;
+HOT_STATE u8 switch_pending = 0;
 IrqPollCounters irq_poll_counters;
 
 namespace {
@@ -267,6 +267,7 @@ void switch_thread(CpuContext* ctx, const Delivery* d, u32 epc) {
         switch_old_tcb = d->tcb;
         switch_new_tcb = new_tcb;
         switch_pending = 1;
+        next_event_deadline = 0; // compiled code calls the poll again at its next control transfer
         checkpoint_target_pc = 0;
         return;
     }
@@ -400,34 +401,37 @@ void delivery_poll(CpuContext* ctx) {
     poll_depth--;
 }
 
-void idle_poll(CpuContext* ctx) {
-    if (idle_skip_enabled()) {
-        irq_chk_pc = resume_hint();
-        irq_chk_cyc = psx_current_cycle();
-        psx_idle_skip(ctx, irq_chk_pc);
-        if (i_stat & i_mask) return delivery_poll(ctx);
+void skipping_poll(CpuContext* ctx) {
+    irq_chk_pc = resume_hint();
+    irq_chk_cyc = psx_current_cycle();
+    psx_idle_skip(ctx, irq_chk_pc);
+    if (i_stat & i_mask)
+        delivery_poll(ctx);
+    else
+        quiet_poll(ctx);
+}
+
+[[gnu::noinline]] void eventful_poll(CpuContext* ctx) {
+    const u32 pending = i_stat & i_mask, software = software_interrupts(ctx), sr = ctx->cop0[COP0_SR];
+    if (exception_state) {
+        if (sr & SR_IEC) slow_poll(ctx);
+    } else if (switch_pending || (software && !pending)) {
+        slow_poll(ctx);
+    } else if (sr & SR_IEC && (sr & SR_IM2 || software)) {
+        delivery_poll(ctx);
+    } else {
+        quiet_poll(ctx);
     }
-    quiet_poll(ctx);
 }
 
 } // namespace
 
 int psx_checkpoint(CpuContext* ctx) {
-    psx_flush_cycles();
-    const u32 pending = i_stat & i_mask, sr = ctx->cop0[COP0_SR];
-    if (exception_state) {
-        if (sr & SR_IEC) slow_poll(ctx);
-        return 0;
-    }
-    if (switch_pending) {
-        slow_poll(ctx);
-        return 0;
-    }
-    const u32 software = software_interrupts(ctx);
-    if (!pending)
-        software ? slow_poll(ctx) : idle_poll(ctx);
-    else if (sr & SR_IEC && (sr & SR_IM2 || software))
-        delivery_poll(ctx);
+    if (pending_cycles || external_cycle_accumulator) psx_flush_cycles();
+    if ((i_stat & i_mask) | exception_state | switch_pending | software_interrupts(ctx))
+        eventful_poll(ctx);
+    else if (idle_skip_enabled())
+        skipping_poll(ctx);
     else
         quiet_poll(ctx);
     return 0;
@@ -464,7 +468,8 @@ u32 cycles_to_next_irq_event() {
 
 void psx_note_rfe() {
     if (!exception_state) {
-        // The end of a system call's exception. Loops that nested inside the kernel would never be returned to.
+        // The end of a system call's exception. Loops that nested inside the kernel would never be returned
+        // to.
         if (dispatch_depth <= 1) return;
         resume_latch = 1;
         resume_latch_sets++;

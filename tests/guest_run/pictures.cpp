@@ -3,6 +3,18 @@
 #include "gpu/display.h"
 #include "gpu/gpu.h"
 
+#include <cstdlib>
+#include <zlib.h>
+
+// zlib's quickest, where the header's own compression takes longer than a short test.
+static unsigned char* compress_quickly(unsigned char* data, int bytes, int* compressed_bytes, int) {
+    uLongf room = compressBound((uLong)bytes);
+    auto* compressed = (unsigned char*)malloc(room);
+    compress2(compressed, &room, data, (uLong)bytes, Z_BEST_SPEED);
+    *compressed_bytes = (int)room;
+    return compressed;
+}
+#define STBIW_ZLIB_COMPRESS compress_quickly
 #define STB_IMAGE_WRITE_IMPLEMENTATION
 #define STB_IMAGE_WRITE_STATIC
 #pragma GCC diagnostic ignored "-Wunused-function"
