@@ -165,18 +165,24 @@ std::string Emitter::trap(const Instruction& i, u32 pc) const {
     return bytes > 1 ? format("check_address(ctx, {}, {}, 0x{:08X}); ", address(i), bytes, pc) : "";
 }
 
-// Widescreen may want another result than the game's own.
+std::string Emitter::calls_before(const Instruction& i, u32 pc) const {
+    std::string text;
+    if (options.instruction_hooks.count(physical(pc)))
+        text = format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
+    if (options.clamped_distances.count(physical(pc)))
+        text += format("site_clamp_register(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
+    return text;
+}
+
+// Widescreen may want another result than the game's own; the lists say at run time which.
 std::string Emitter::site_value(const Instruction& i, u32 pc, const std::string& plain) const {
     if (!options.widescreen_sites.count(physical(pc))) return plain;
-    if (i.op == Op::slti) return format("(u32)psx_ws_slti((i32){}, {})", reg(i.rs()), i.offset());
     if (i.load()) return format("site_loaded_value(0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
     return format("site_result(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
 }
 
 std::string Emitter::condition(const Instruction& i, u32 pc) const {
     if (!options.widescreen_sites.count(physical(pc))) return plain_condition(i);
-    if (i.op == Op::bgez) return format("psx_ws_bgez((i32){})", reg(i.rs()));
-    if (i.op == Op::bltz) return format("psx_ws_bltz((i32){})", reg(i.rs()));
     return format("site_branch(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain_condition(i));
 }
 
@@ -228,9 +234,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
 void Emitter::instruction(const Instruction& i, u32 pc, bool in_slot) {
     std::string text;
     const std::string into_rt = i.rt() ? reg(i.rt()) + " = " : "(void)";
-    std::string hook;
-    if (options.instruction_hooks.count(physical(pc)))
-        hook = format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
+    const std::string hook = calls_before(i, pc);
     if (i.load()) // a load does the common steps itself
         text = hook + trap(i, pc) + into_rt + site_value(i, pc, load(i, pc)) + ";";
     else if (i.op == Op::mfc0) // reads before its own cycle
@@ -248,8 +252,7 @@ void Emitter::slot(u32 pc) {
 
 void Emitter::transfer(const Instruction& i, u32 pc) {
     line(format("read_registers(ctx, {}); // {}", hex(i.named_registers()), disassemble(pc, i.word)));
-    if (options.instruction_hooks.count(physical(pc)))
-        line(format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X});", pc, i.word));
+    if (const std::string calls = calls_before(i, pc); !calls.empty()) line(calls);
     if (i.op == Op::j) {
         slot(pc + 4);
         edge(i.target(pc));

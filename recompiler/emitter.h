@@ -18,6 +18,7 @@ struct EmitOptions {
     std::set<u32> function_hooks; // physical addresses, as are all of these
     std::set<u32> instruction_hooks;
     std::set<u32> widescreen_sites;
+    std::set<u32> clamped_distances; // instructions that read a draw distance
     std::set<u32> always_precise; // blocks that precise mode always takes instruction by instruction
 };
 
@@ -56,6 +57,7 @@ class Emitter {
     std::string load(const Instruction& i, u32 pc) const;
     std::string operation(const Instruction& i, u32 pc, bool in_slot) const;
     std::string trap(const Instruction& i, u32 pc) const;
+    std::string calls_before(const Instruction& i, u32 pc) const;
     std::string site_value(const Instruction& i, u32 pc, const std::string& plain) const;
     std::string condition(const Instruction& i, u32 pc) const;
     void slot(u32 pc);

@@ -1,7 +1,8 @@
-// The code generator. `game` compiles a game's executable into the program's game module, `bios` a BIOS image
-// into a module that is linked in or, on a player's machine, built as a library.
+// The code generator. `describe` takes the executable from a disc, `game` compiles it into the program's game
+// module, `bios` a BIOS image into a module that is linked in or, on a player's machine, built as a library.
 #include "bios_module.h"
 #include "bios_study.h"
+#include "game_description.h"
 #include "game_module.h"
 
 #include <cstring>
@@ -11,7 +12,9 @@
 
 namespace {
 
-constexpr const char* usage = "usage: recompiler game --exe FILE --out FOLDER --stem NAME [--parts N]\n"
+constexpr const char* usage = "usage: recompiler describe --disc FILE --out FOLDER\n"
+                              "       recompiler game --folder FOLDER --out FOLDER --stem NAME [--parts N]\n"
+                              "       recompiler game --exe FILE --out FOLDER --stem NAME [--parts N]\n"
                               "       recompiler bios --image FILE --out FOLDER --stem NAME [--parts N]\n"
                               "                       [--name TEXT] [--linked] [--shipped]\n";
 
@@ -56,7 +59,7 @@ void report(const ModuleCounts& counts) {
                counts.labels, counts.unknown_targets, counts.instructions);
 }
 
-void compile_game(const Arguments& arguments) {
+GameModuleInput bare_executable(const Arguments& arguments) {
     const std::vector<u8> exe = read_whole_file(arguments.required("exe"), 0x800000);
     if (exe.size() <= 0x800 || memcmp(exe.data(), "PS-X EXE", 8)) throw std::runtime_error("not a PS-X EXE");
     const std::vector<u32> header = words_of(std::span(exe).first(0x800));
@@ -64,6 +67,12 @@ void compile_game(const Arguments& arguments) {
     game.load_address = header[6];
     game.bytes = {exe.begin() + 0x800, exe.end()};
     game.entries = {header[4]};
+    return game;
+}
+
+void compile_game(const Arguments& arguments) {
+    const GameModuleInput game =
+        arguments.has("folder") ? read_game_folder(arguments.required("folder")) : bare_executable(arguments);
     report(write_game_module(game, module_options(arguments)));
 }
 
@@ -86,7 +95,9 @@ int main(int argc, char** argv) {
     try {
         const std::string command = argc > 1 ? argv[1] : "";
         const Arguments arguments(argc, argv);
-        if (command == "game")
+        if (command == "describe")
+            write_game_folder(arguments.required("disc"), arguments.required("out"));
+        else if (command == "game")
             compile_game(arguments);
         else if (command == "bios")
             compile_bios(arguments);

@@ -32,8 +32,7 @@ bool plain_store(Op op) { return op == Op::sw || op == Op::sh || op == Op::sb; }
 } // namespace
 
 bool Emitter::runs_straight(const Instruction& i, u32 pc) const {
-    return i.valid() && !never_straight(i.op) && !code.patch_at(pc) &&
-           !options.instruction_hooks.count(physical(pc));
+    return i.valid() && !never_straight(i.op) && !code.patch_at(pc) && calls_before(i, pc).empty();
 }
 
 bool Emitter::begins_straight(u32 pc) const {

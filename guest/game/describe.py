@@ -1,14 +1,18 @@
-"""describe.py NM ELF EXE TEMPLATE OUTPUT: fills the {symbol}, {symbol-symbol} and {symbol:word} of a game description
-from the program that was built."""
+"""describe.py NM ELF EXE TEMPLATE FOLDER: fills the {symbol}, {symbol-symbol} and {symbol:word} of a game description
+from the program that was built, and lists its functions as seeds for the code generator."""
 import re
 import subprocess
 import sys
 
-nm, elf, exe, template, output = sys.argv[1:]
-symbols = {}
-for line in subprocess.run([nm, elf], check=True, capture_output=True, text=True).stdout.splitlines():
-    address, _, name = line.split()
-    symbols[name] = int(address, 16) & 0xFFFFFFFF
+nm, elf, exe, template, folder = sys.argv[1:]
+symbols, functions = {}, []
+for line in subprocess.run([nm, "-f", "sysv", elf], check=True, capture_output=True, text=True).stdout.splitlines():
+    columns = [column.strip() for column in line.split("|")]
+    if len(columns) < 7 or not columns[1]:
+        continue
+    symbols[columns[0]] = int(columns[1], 16) & 0xFFFFFFFF
+    if columns[3] == "FUNC":
+        functions.append(columns[0])
 image = open(exe, "rb").read()
 
 
@@ -24,4 +28,7 @@ def value(match):
 
 
 text = re.sub(r"\{(\w+)(?:-(\w+))?(:word)?\}", value, open(template).read().split("\n", 1)[1])
-open(output, "w").write("# Written by the build for the sample game.\n" + text)
+open(folder + "/game.toml", "w").write("# Written by the build for the sample game.\n" + text)
+open(folder + "/.gitignore", "w").close()  # makes the folder the root of the description's paths
+with open(folder + "/seeds.txt", "w") as seeds:
+    seeds.writelines(f"{symbols[name]:08X} {name}\n" for name in sorted(functions, key=symbols.get))

@@ -134,7 +134,7 @@ static void draw_course(int from) {
         const struct edge far = project_edge(point * 256);
         if (far.depth > 60 && near.depth > 60) draw_stretch(point, &near, &far);
         near = far;
-        if (point % 3) continue;
+        if (point % 3 || !near_enough(point - first)) continue;
         const struct place tree = place_on_course(point * 256, point & 1 ? 900 : -900);
         draw_tree(&tree, 500 + point * 53 % 300);
     }

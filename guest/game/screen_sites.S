@@ -16,6 +16,15 @@ on_screen_right_site:
     move    $v0, $zero
     .end on_screen
 
+    .globl near_enough, near_enough_site
+    .ent near_enough
+near_enough:
+near_enough_site:
+    slti    $v0, $a0, 24
+    jr      $ra
+    nop
+    .end near_enough
+
     .globl sum_of_four, sum_of_two, sum_of_one
     .ent sum_of_four
 sum_of_four:

@@ -1,10 +1,14 @@
-/* Small functions in assembler whose instructions stand at known places: the tests that a wider picture has to widen,
+/* Small functions in assembler whose instructions stand at known places: the tests that a wider picture has to widen
+ * and a longer view to pass,
  * a function with several entries, and one that the game rewrites while it runs. */
 #ifndef SCREEN_SITES_H
 #define SCREEN_SITES_H
 
 /* 1 when an x lies on the screen. */
 int on_screen(int x);
+
+/* 1 when a thing stands close enough to be drawn, so many points of the course ahead. */
+int near_enough(int points);
 
 /* Adds up 4, 2 or 1 words; the first two run on into the next. */
 unsigned sum_of_four(const unsigned* words, unsigned start);

@@ -3,11 +3,11 @@
 #include "core/cycle_clock.h"
 #include "core/interrupt_poll.h"
 #include "core/root_counters.h"
+#include "devices/boot_executable.h"
 #include "devices/cdrom.h"
 #include "devices/controller_port.h"
 #include "devices/disc_identity.h"
 #include "devices/disc_selection.h"
-#include "devices/iso9660.h"
 #include "devices/mdec.h"
 #include "devices/spu.h"
 #include "frontend/disc_gate.h"
@@ -19,13 +19,9 @@
 #include "gpu/gpu.h"
 
 #include <algorithm>
-#include <cstring>
 #include <fstream>
 
 namespace fs = std::filesystem;
-
-constexpr u32 EXE_HEADER_BYTES = 2048;
-constexpr u64 EXE_BYTES_MAX = (8 << 20) + EXE_HEADER_BYTES; // main RAM holds no more
 
 static void reset_devices(const Startup& startup) {
     dma_reset();
@@ -96,19 +92,6 @@ static void follow_disc_region(const Startup& startup) {
     update_guest_video_pacing();
 }
 
-// "BOOT = cdrom:\FOLDER\GAME.EXE;1" names GAME.EXE.
-static std::string boot_file_name(DiscImage* disc) {
-    char text[2048] = "";
-    const u32 length = iso9660_read_file(disc, "SYSTEM.CNF", text, sizeof text - 1);
-    text[std::min<u32>(length, sizeof text - 1)] = 0;
-    const char* device = strcasestr(text, "cdrom:");
-    if (!device) return {};
-    const char* start = device + strlen("cdrom:");
-    start += strspn(start, "\\/");
-    const std::string path(start, std::min<size_t>(strcspn(start, "\t\n\r ;"), 65));
-    return path.substr(path.find_last_of("\\/") + 1);
-}
-
 static std::vector<u8> read_local_executable(const fs::path& path) {
     std::error_code error;
     const u64 size = fs::is_regular_file(path, error) ? fs::file_size(path, error) : 0;
@@ -118,27 +101,13 @@ static std::vector<u8> read_local_executable(const fs::path& path) {
     return file.read((char*)bytes.data(), (std::streamsize)size) ? bytes : std::vector<u8>();
 }
 
-// Reads the executable that the disc boots; `name` becomes its name on the disc.
-static std::vector<u8> read_disc_executable(const Startup& startup, std::string& name) {
-    DiscImage disc;
-    if (startup.mounted_disc.empty() || !disc_image_open(&disc, startup.mounted_disc)) return {};
-    IsoDirEntry entry;
-    name = startup.game.exe_path.filename().string();
-    if (name.empty() || !iso9660_find(&disc, name, &entry)) name = boot_file_name(&disc);
-    if (name.empty() || !iso9660_find(&disc, name, &entry)) return {};
-    if (entry.size <= EXE_HEADER_BYTES || entry.size > EXE_BYTES_MAX) return {}; // the disc's word alone
-    std::vector<u8> bytes(entry.size);
-    bytes.resize(iso9660_read_file(&disc, name, bytes.data(), entry.size));
-    return bytes;
-}
-
 // Compiled code runs only where guest memory still equals this copy of the executable.
 static void arm_text_image_guard(const Startup& startup) {
     static std::vector<u8> executable; // for the whole run
-    std::string source = "local EXE", name;
+    std::string source = "local EXE", name = startup.game.exe_path.filename().string();
     executable = read_local_executable(startup.game.exe_path);
     if (executable.empty()) {
-        executable = read_disc_executable(startup, name);
+        executable = read_boot_executable(startup.mounted_disc, name);
         source = "disc " + name;
     }
     if (executable.size() <= EXE_HEADER_BYTES) {

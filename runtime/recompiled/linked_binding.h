@@ -11,6 +11,7 @@
 #include "core/exception_entries.h"
 #include "core/game_entry.h"
 #include "core/gte.h"
+#include "core/interpreter_sites.h"
 #include "core/interrupt_poll.h"
 #include "core/pipeline_timing.h"
 #include "core/precision_geometry.h"

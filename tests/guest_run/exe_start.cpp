@@ -6,6 +6,7 @@
 #include "core/game_entry.h"
 #include "core/guest_memory.h"
 #include "core/memory_bus.h"
+#include "devices/boot_executable.h"
 #include "recompiled/generated_module.h"
 
 #include <cstdio>
@@ -17,7 +18,7 @@
 
 namespace {
 
-constexpr u32 HEADER_BYTES = 0x800, CALLER_FIELDS = 0x10, CALLER_FIELD_BYTES = 0x3C;
+constexpr u32 CALLER_FIELDS = 0x10, CALLER_FIELD_BYTES = 0x3C;
 constexpr u32 START_PC = 0x10, LOAD_ADDRESS = 0x18;
 constexpr u32 FREE_KERNEL_MEMORY = 0x8000DF80; // 0x80 bytes that the kernel leaves alone
 
@@ -53,17 +54,24 @@ u32 write_exec_call(u32 return_address) {
     return FREE_KERNEL_MEMORY;
 }
 
+u32 exe_start() { return exe_word(LOAD_ADDRESS) & guest_ram_mask; }
+u32 exe_bytes() { return (u32)exe.size() - EXE_HEADER_BYTES; }
+
+// The program is compiled in: its code counts for as long as memory agrees with it.
+void guard_compiled_code() {
+    if (!game_module) return;
+    text_image_lo = exe_start();
+    overlay_region_floor = exe_start() + exe_bytes();
+    set_text_image_guard(exe_start(), &exe[EXE_HEADER_BYTES], exe_bytes());
+    set_game_entry_address(exe_word(START_PC));
+}
+
 int replace_shell(CpuContext* ctx, u32 physical) {
     if (physical != 0x30000) return 0;
     bios_call_hook_fn = nullptr;
-    const u32 start = exe_word(LOAD_ADDRESS) & guest_ram_mask, bytes = (u32)exe.size() - HEADER_BYTES;
-    memcpy(guest_ram + start, &exe[HEADER_BYTES], bytes);
-    if (game_module) { // the program is compiled in: its code counts for as long as memory agrees with it
-        text_image_lo = start;
-        overlay_region_floor = start + bytes;
-        set_text_image_guard(start, &exe[HEADER_BYTES], bytes);
-        set_game_entry_address(exe_word(START_PC));
-    }
+    const u32 start = exe_start(), bytes = exe_bytes();
+    memcpy(guest_ram + start, &exe[EXE_HEADER_BYTES], bytes);
+    guard_compiled_code();
     mark_code_pages_written(start, bytes);
     ctx->gpr[31] = write_exec_call(ctx->gpr[31]); // the dispatch loop goes on at ra
     return 1;
@@ -74,10 +82,16 @@ int replace_shell(CpuContext* ctx, u32 physical) {
 void exe_start_arm(const char* path) {
     std::ifstream file(path, std::ios::binary);
     exe.assign(std::istreambuf_iterator<char>(file), {});
-    if (exe.size() <= HEADER_BYTES || memcmp(exe.data(), "PS-X EXE", 8) ||
-        (exe_word(LOAD_ADDRESS) & guest_ram_mask) + exe.size() - HEADER_BYTES > guest_ram_size) {
+    if (exe.size() <= EXE_HEADER_BYTES || memcmp(exe.data(), "PS-X EXE", 8) ||
+        (exe_word(LOAD_ADDRESS) & guest_ram_mask) + exe.size() - EXE_HEADER_BYTES > guest_ram_size) {
         fprintf(stderr, "guest_run: %s is no PS-X EXE that fits into memory\n", path);
         exit(1);
     }
     bios_call_hook_fn = replace_shell;
+}
+
+void disc_start_arm(const char* path) {
+    std::string name;
+    exe = read_boot_executable(path, name);
+    if (!exe.empty()) guard_compiled_code();
 }

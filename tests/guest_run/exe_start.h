@@ -2,5 +2,8 @@
 // and the BIOS's own Exec call runs it.
 #pragma once
 
-void exe_start_arm(
-    const char* path); // after a BIOS has been activated; ends the program when the file is no PS-X EXE
+// After a BIOS has been activated; ends the program when the file is no PS-X EXE.
+void exe_start_arm(const char* path);
+
+// Lets the compiled game, if one is linked in, run for the program that the disc starts.
+void disc_start_arm(const char* path);

@@ -12,6 +12,7 @@
 #include "core/cycle_clock.h"
 #include "core/fatal_stop.h"
 #include "core/guest_memory.h"
+#include "core/interpreter.h"
 #include "core/interrupt_poll.h"
 #include "core/precise_slices.h"
 #include "core/root_counters.h"
@@ -113,8 +114,10 @@ int check_text() {
     ended = true;
     copy_text();
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
-    fprintf(stderr, "guest_run: ended: %s; %llu frames in %.2f s on %s, ra 0x%08X\n", reason,
-            (unsigned long long)frame_number, seconds.count(), psx_bios_image.info.name, machine.gpr[31]);
+    fprintf(stderr,
+            "guest_run: ended: %s; %llu frames in %.2f s on %s, %llu instructions interpreted, ra 0x%08X\n",
+            reason, (unsigned long long)frame_number, seconds.count(), psx_bios_image.info.name,
+            (unsigned long long)interp_instruction_count, machine.gpr[31]);
     write_pictures(".");
     write_sound(".");
     exit(status ? status : check_text());
@@ -246,7 +249,10 @@ int main(int count, char** values) {
     fs::current_path(options.out);
     install_crash_handlers();
     power_on();
-    if (is_a(".exe")) exe_start_arm(options.program.c_str());
+    if (is_a(".exe"))
+        exe_start_arm(options.program.c_str());
+    else if (!is_a(".rom"))
+        disc_start_arm(options.program.c_str());
     trace_rings_arm_from_environment();
     atexit(explain_exit);
     started = std::chrono::steady_clock::now();

@@ -1,0 +1,124 @@
+#include "game_description.h"
+
+#include "config/game_config.h"
+#include "config/psx_exe.h"
+#include "config/toml_file.h"
+#include "devices/boot_executable.h"
+#include "devices/disc_identity.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fmt/format.h>
+#include <fstream>
+#include <stdexcept>
+
+using fmt::format;
+
+namespace {
+
+// One function a line, in hexadecimal; what follows is for people.
+std::vector<u32> read_seeds(const GameConfig& config) {
+    std::ifstream file(config.seeds);
+    if (!file && config.strict) throw std::runtime_error("cannot read the seeds " + config.seeds.string());
+    std::vector<u32> seeds;
+    for (std::string line; std::getline(file, line);) {
+        if (line.find_first_not_of(" \t\r") == std::string::npos || line[0] == '#') continue;
+        seeds.push_back((u32)parse_hex_field(line, "seeds"));
+    }
+    return seeds;
+}
+
+void apply_patches(const GameConfig& config, GameModuleInput& game) {
+    for (const RecompilerPatch& patch : config.patches) {
+        const u32 offset = physical(patch.address) - physical(game.load_address);
+        u32 word = 0;
+        const bool inside = (u64)offset + 4 <= game.bytes.size();
+        if (inside) memcpy(&word, &game.bytes[offset], 4);
+        if (!inside || word != patch.expected)
+            throw std::runtime_error(format("patch '{}': 0x{:08X} holds 0x{:08X} in place of 0x{:08X}",
+                                            patch.id, patch.address, word, patch.expected));
+        memcpy(&game.bytes[offset], &patch.replacement, 4);
+    }
+}
+
+void add(std::set<u32>& sites, const std::vector<u32>& addresses) {
+    for (const u32 address : addresses) sites.insert(physical(address));
+}
+
+template <typename Record> void add(std::set<u32>& sites, const std::vector<Record>& records) {
+    for (const Record& record : records) sites.insert(physical(record.address));
+}
+
+void take_sites(const GameConfig& config, EmitOptions& emit) {
+    add(emit.function_hooks, config.mod_function_entry_funcs);
+    add(emit.instruction_hooks, config.mod_instruction_sites);
+    add(emit.clamped_distances, config.draw_distance_clamps);
+    for (const auto* list :
+         {&config.bias_sites, &config.bias_lower_sites, &config.range_sites, &config.slti_sites,
+          &config.slti_lower_sites, &config.bltz_sites, &config.bgez_sites, &config.negsub_sites,
+          &config.vxrange_sites, &config.depth_sites, &config.plane_nx_sites, &config.xclip_load_sites,
+          &config.branch_keep_sites, &config.clip_edge_x_load_sites, &config.backdrop_x_sites})
+        add(emit.widescreen_sites, *list);
+    add(emit.widescreen_sites, config.cull_keep);
+    add(emit.widescreen_sites, config.cull_angle);
+    add(emit.widescreen_sites, config.aspect_cone_sites);
+    add(emit.widescreen_sites, config.signed_x_bounds);
+    add(emit.widescreen_sites, config.masked_reject);
+}
+
+void write_file(const std::filesystem::path& path, std::string_view bytes) {
+    std::ofstream file(path, std::ios::binary);
+    if (!file.write(bytes.data(), (std::streamsize)bytes.size()).flush())
+        throw std::runtime_error("cannot write " + path.string());
+}
+
+std::string quoted(const std::string& text) {
+    std::string out = "\"";
+    for (const char c : text) {
+        if (c == '"' || c == '\\') out += '\\';
+        if ((u8)c >= ' ' && c != 0x7F) out += c;
+    }
+    return out + '"';
+}
+
+} // namespace
+
+GameModuleInput read_game_folder(const std::filesystem::path& folder) {
+    const GameConfig config = load_game_config(folder / "game.toml");
+    std::string message;
+    PsxExeImage exe = psx_exe_load(config.exe_path, message);
+    if (!exe.ok) throw std::runtime_error(config.exe_path.string() + ": " + message);
+    GameModuleInput game;
+    game.load_address = config.load_address;
+    game.bytes = std::move(exe.code);
+    game.bytes.resize(std::min<size_t>(game.bytes.size(), config.text_size));
+    apply_patches(config, game);
+    game.entries = read_seeds(config);
+    game.entries.push_back(config.entry_pc);
+    game.whole_image = config.discovery == "whole-image";
+    take_sites(config, game.emit);
+    return game;
+}
+
+void write_game_folder(const std::filesystem::path& disc, const std::filesystem::path& folder) {
+    std::string name, message;
+    const std::vector<u8> exe = read_boot_executable(disc, name);
+    if (exe.empty()) throw std::runtime_error(disc.string() + " is no disc that starts a program");
+    PsxExeHeader header;
+    memcpy(&header, exe.data(), sizeof header);
+    if (!psx_exe_validate_header(header, message)) throw std::runtime_error(name + ": " + message);
+    const DiscInspection identity = disc_inspect(disc, "", 0, 0, 0, nullptr);
+    std::filesystem::create_directories(folder);
+    write_file(folder / "GAME.EXE", {(const char*)exe.data(), exe.size()});
+    write_file(folder / ".gitignore", ""); // makes the folder the root of the description's paths
+    write_file(folder / "seeds.txt", "");
+    write_file(folder / "game.toml",
+               format("# Written by the build from the disc.\n"
+                      "[game]\nname = {}\nid = {}\nregion = {}\nexe = \"GAME.EXE\"\ndisc = {}\n"
+                      "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = "
+                      "\"801FFFF0\"\n\n"
+                      "[recompiler]\nseeds = \"seeds.txt\"\n",
+                      quoted(disc.stem().string()), quoted(identity.serial), quoted(identity.region),
+                      quoted(std::filesystem::absolute(disc).string()), header.load_address,
+                      header.initial_pc, header.code_size));
+}
