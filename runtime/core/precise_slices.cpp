@@ -77,7 +77,10 @@ static SliceEnd run_slice(CpuContext* ctx, u32 pc) {
 static bool interrupt_due_within(u32 instructions) {
     static const bool always = env_text("PSX_PRECISE_ALWAYS") && *env_text("PSX_PRECISE_ALWAYS") == '1';
     static const u32 margin = std::max(env_decimal("PSX_PRECISE_MARGIN", 0), 0);
-    return always || cycles_to_next_irq_event() <= (u64)instructions + margin;
+    const u64 reach = (u64)instructions + margin;
+    if (always) return true;
+    if (cycle_counter + reach < next_event_deadline) return false; // no device does anything until then
+    return cycles_to_next_irq_event() <= reach;
 }
 
 int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force) {
