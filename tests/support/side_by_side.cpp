@@ -90,7 +90,7 @@ void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc, Polls polls
         GeneratedFunction* const function = code.find(pc, &resume);
         if (!function) return;
         ctx->resume_pc = resume;
-        function(ctx);
+        code.enter ? code.enter(ctx, pc) : function(ctx);
         pc = ctx->resume_pc;
         if (polls == QUIET_POLLS_PASS) note_transfer(ctx, pc);
     }
@@ -213,7 +213,7 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     u32 tags[ICACHE_WORDS];
     memcpy(tags, icache_tags, sizeof tags);
 
-    const Polls polls = random() % 2 ? EVERY_POLL : QUIET_POLLS_PASS;
+    const Polls polls = random() % 2 && !code.enter ? EVERY_POLL : QUIET_POLLS_PASS;
     ctx = start;
     const Run interpreted =
         record(&ctx, polls, [&](CpuContext* c) { run_interpreted(code, c, entry, polls); });

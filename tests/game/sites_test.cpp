@@ -1,0 +1,100 @@
+// Hooks and widened tests act at their place in the code, whether it runs compiled or interpreted.
+#include "core/cpu_context.h"
+#include "core/interpreter_sites.h"
+#include "core/later_services.h"
+#include "core/memory_bus.h"
+#include "game/sample_code.h"
+#include "support/bare_machine.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+using namespace sample_code;
+using namespace std::string_literals;
+
+static std::function<int(CpuContext*, u32 pc)> function_hook;
+static std::function<void(CpuContext*, u32 pc, u32 word)> instruction_hook;
+static i32 margin;
+
+extern "C" {
+int __wrap_mod_dispatch_function_hook(CpuContext* ctx, u32 pc) {
+    return function_hook && function_hook(ctx, pc);
+}
+void __wrap_mod_dispatch_instruction_hook(CpuContext* ctx, u32 pc, u32 word) {
+    if (instruction_hook) instruction_hook(ctx, pc, word);
+}
+i32 __wrap_widescreen_find_bltz_site(u32 pc, u32*) { return pc == function("on_screen"); }
+i32 __wrap_widescreen_find_slti_site(u32 pc, u32*) { return pc == function("on_screen") + 8; }
+i32 __wrap_psx_ws_bltz(i32 x) { return x < -margin; }
+i32 __wrap_psx_ws_slti(i32 a, i32 b) { return a < b + margin; }
+}
+
+struct Sites : testing::TestWithParam<const char*> {
+    void SetUp() override {
+        load();
+        mod_instruction_hooks_active = mod_function_hooks_active = widescreen_sites_active = 1;
+    }
+    u32 run(const char* name, u32 a0) {
+        return (GetParam() == "compiled"s ? call : interpret)(function(name), a0, 0);
+    }
+};
+
+TEST_P(Sites, a_wider_picture_shows_more) {
+    interpreter_sites_update();
+    const auto shown = [&](i32 x) { return run("on_screen", (u32)x); };
+    for (const i32 wider : {0, 53}) {
+        margin = wider;
+        EXPECT_EQ(shown(-wider), 1u);
+        EXPECT_EQ(shown(-wider - 1), 0u);
+        EXPECT_EQ(shown(319 + wider), 1u);
+        EXPECT_EQ(shown(320 + wider), 0u);
+    }
+}
+
+TEST_P(Sites, a_draw_distance_ends_at_its_site) {
+    const u32 site = function("near_enough");
+    draw_distance_sites[0] = {site & 0x1FFFFFFF, psx_read32(site), 4, 20};
+    draw_distance_site_count = 1;
+    for (const i32 enabled : {0, 1}) {
+        draw_distance_enabled = enabled;
+        interpreter_sites_update();
+        EXPECT_EQ(run("near_enough", 23), 1u);
+        EXPECT_EQ(run("near_enough", 24), (u32)enabled);
+    }
+}
+
+TEST_P(Sites, an_instruction_hook_runs_before_its_instruction) {
+    const u32 site = function("add_rewritten"), expected = psx_read32(site);
+    u32 calls = 0;
+    instruction_hook = [&](CpuContext* ctx, u32 pc, u32 word) {
+        if (pc != site) return; // the interpreter asks everywhere
+        EXPECT_EQ(word, expected);
+        calls++;
+        ctx->gpr[4] += 500;
+    };
+    EXPECT_EQ(run("add_rewritten", 1000), 1501u);
+    EXPECT_EQ(calls, 1u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Code, Sites, testing::Values("compiled", "interpreted"),
+                         [](const auto& info) { return std::string(info.param); });
+
+TEST(FunctionHook, may_take_the_place_of_its_function) {
+    load();
+    const u32 race_step = function("race_step");
+    u32 calls = 0;
+    function_hook = [&](CpuContext* ctx, u32 pc) {
+        EXPECT_EQ(pc, race_step);
+        calls++;
+        ctx->gpr[2] = 77;
+        ctx->resume_pc = ctx->gpr[31];
+        return 1;
+    };
+    EXPECT_EQ(call(race_step), 77u);
+    EXPECT_EQ(calls, 1u);
+    function_hook = [&](CpuContext*, u32) { return calls++, 0; };
+    psx_write32(0xA0, 0x03E00008); // the BIOS answers every call by returning
+    EXPECT_NE(call(race_step), 77u);
+    EXPECT_EQ(calls, 2u);
+}
