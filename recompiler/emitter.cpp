@@ -29,7 +29,7 @@ std::string Emitter::function(const Function& function) {
         line("gen_call_depth++;");
         resume_switch();
         line(format("current_function_pc = {};", key));
-        function_hook();
+        function_hook(function.entry);
     } else {
         line(format("enter_function({});", key));
         resume_switch();
@@ -51,10 +51,13 @@ std::string Emitter::shared_stretch(const Function& function) {
     line("}");
     body();
     out += "}\n\n";
-    for (const u32 entry : function.more_entries)
-        out += format("void {}(CpuContext* ctx) {{\n    current_function_pc = 0x{:08X};\n    {}(ctx, "
-                      "0x{:08X});\n}}\n\n",
-                      function_name(entry), entry, name, entry);
+    for (const u32 entry : function.more_entries) {
+        out += format("void {}(CpuContext* ctx) {{\n", function_name(entry));
+        line(format("current_function_pc = 0x{:08X};", entry));
+        function_hook(entry);
+        line(format("{}(ctx, 0x{:08X});", name, entry));
+        out += "}\n\n";
+    }
     return std::move(out);
 }
 
@@ -98,9 +101,9 @@ void Emitter::resume_switch() {
     line("}");
 }
 
-void Emitter::function_hook() {
-    if (!options.function_hooks.count(physical(current->entry))) return;
-    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", current->entry, exit()));
+void Emitter::function_hook(u32 entry) {
+    if (!options.function_hooks.count(physical(entry))) return;
+    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", entry, exit()));
 }
 
 void Emitter::block_gate(u32 pc) {

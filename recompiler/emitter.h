@@ -48,7 +48,7 @@ class Emitter {
     void line(const std::string& text);
     void resume_switch();
     void body();
-    void function_hook();
+    void function_hook(u32 entry);
     void block_gate(u32 pc);
     u32 block_length(u32 pc) const;
     void patch_guard(u32 pc);

@@ -95,6 +95,8 @@ GameModuleInput read_game_folder(const std::filesystem::path& folder) {
     apply_patches(config, game);
     game.entries = read_seeds(config);
     game.entries.push_back(config.entry_pc);
+    game.entries.insert(game.entries.end(), config.mod_function_entry_funcs.begin(),
+                        config.mod_function_entry_funcs.end());
     game.whole_image = config.discovery == "whole-image";
     take_sites(config, game.emit);
     return game;

@@ -1,7 +1,12 @@
 // The C that the generator writes against the interpreter: a guest program made of every kind of code in the
 // form of a game, and every function of our BIOS.
 #include "bios_tables.h"
+#include "core/bios_modules.h"
+#include "core/code_guards.h"
+#include "core/cycle_clock.h"
 #include "core/guest_memory.h"
+#include "core/interpreter.h"
+#include "core/interrupt_poll.h"
 #include "recompiler/bios_study.h"
 #include "recompiler/discovery.h"
 #include "support/side_by_side.h"
@@ -52,6 +57,30 @@ TEST(CompiledCode, GameAgreesWithTheInterpreterFromEveryEntryAndLabel) {
     std::vector<u32> entries;
     for (u32 i = 0; i < game_module->entry_count; i++) entries.push_back(game_module->entry_table[i].address);
     compare_everywhere(code, entries, 100);
+}
+
+extern "C" int forms_on_host();
+
+// Through the dispatch loops, with the real bus behind the stores.
+TEST(CompiledCode, ProgramComputesWhatTheHostsOwnBuildDoes) {
+    constexpr u32 nowhere = 0x80000FF0;
+    std::vector<u8> exe = read_whole_file(FORMS_EXE, 0x200000);
+    static CpuContext machine;
+    psx_bios_backend_activate(&openbios_module);
+    load_bios_file(OPENBIOS_IMAGE);
+    psx_clock_reset();
+    irq_state_reset();
+    cpu_context_init(&machine);
+    copy_to_ram(0x10000, exe.data() + 0x800, exe.size() - 0x800);
+    text_image_lo = game_module->code_start;
+    overlay_region_floor = game_module->code_end;
+    set_text_image_guard(0x10000, exe.data() + 0x800, (u32)exe.size() - 0x800);
+    interp_instruction_count = 0;
+    machine.gpr[29] = 0x801FFF00;
+    machine.gpr[31] = nowhere;
+    psx_bios_call_until(&machine, game_module->entry_table[0].address, nowhere);
+    EXPECT_EQ((int)machine.gpr[2], forms_on_host());
+    EXPECT_EQ(interp_instruction_count, 0u);
 }
 
 TEST(CompiledCode, BiosAgreesWithTheInterpreterFromEveryEntryAndLabel) {
