@@ -2,7 +2,7 @@
 #ifndef COURSE_H
 #define COURSE_H
 
-#include "gte.h"
+#include "vectors.h"
 
 #define COURSE_POINTS 128 /* a power of two */
 #define ROAD_HALF_WIDTH 420

@@ -1,7 +1,8 @@
 /* COURSE.BIN: loaded from the disc to 0x800C0000 while the game runs, and called there. */
 #include "course.h"
 
-__attribute__((section(".start"))) void shape(const struct course_services* services, int point, int position[3]) {
+__attribute__((section(".start"))) void shape(const struct course_services* services, int point,
+                                              int position[3]) {
     int (*const sine_of)(int) = services->sine;
     const int angle = point * (FULL_TURN / COURSE_POINTS);
     const int radius = 6000 + sine_of(3 * angle) * 3 / 10 + sine_of(2 * angle + 700) / 5;

@@ -1,4 +1,5 @@
-/* Builds the display lists and owns VRAM: two screens at the left, textures from x = 640, the letters at x = 960. */
+/* Builds the display lists and owns VRAM: two screens at the left, textures from x = 640, the letters at x =
+ * 960. */
 #include "drawing.h"
 
 #include "hardware.h"
@@ -70,7 +71,8 @@ void draw_shaded_quad(int depth, const u32 corners[4], const u32 colours[4]) {
     packet[0] |= 0x38000000;
 }
 
-void draw_textured_quad(int depth, const u32 corners[4], const struct texture* texture, u32 left_top, u32 size) {
+void draw_textured_quad(int depth, const u32 corners[4], const struct texture* texture, u32 left_top,
+                        u32 size) {
     u32* packet = draw_packet(depth, 9);
     const u32 right = size & 0xFF, down = size & 0xFF00;
     packet[0] = 0x2D000000; /* texels as they are */

@@ -1,9 +1,9 @@
-/* One frame's picture: primitives go into an ordering table, far ones first, and the GPU fetches the whole list
- * by DMA while the next frame is being worked out. */
+/* One frame's picture: primitives go into an ordering table, far ones first, and the GPU fetches the whole
+ * list by DMA while the next frame is being worked out. */
 #ifndef DRAWING_H
 #define DRAWING_H
 
-#include "gte.h"
+#include "vectors.h"
 
 #define SCREEN_WIDTH 320
 #define SCREEN_HEIGHT 240
@@ -27,7 +27,8 @@ u32* draw_packet(int depth, int words);
 
 void draw_quad(int depth, const u32 corners[4], u32 colour);
 void draw_shaded_quad(int depth, const u32 corners[4], const u32 colours[4]);
-void draw_textured_quad(int depth, const u32 corners[4], const struct texture* texture, u32 left_top, u32 size);
+void draw_textured_quad(int depth, const u32 corners[4], const struct texture* texture, u32 left_top,
+                        u32 size);
 void draw_rectangle(int depth, int x, int y, int width, int height, u32 colour);
 void draw_text(int x, int y, u32 colour, const char* format, ...);
 

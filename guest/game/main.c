@@ -1,5 +1,5 @@
-/* The sample game: a race that plays itself until somebody takes the wheel. Select with a direction or a button
- * starts a test scene instead. */
+/* The sample game: a race that plays itself until somebody takes the wheel. Select with a direction or a
+ * button starts a test scene instead. */
 #include "course.h"
 #include "drawing.h"
 #include "race.h"
@@ -21,7 +21,8 @@ static void start_pads(void) {
 
 /* The pad's other buttons, in the order of their bits, name the scenes. */
 static int wanted_scene(u32 buttons) {
-    static const u16 names[] = {PAD_UP, PAD_RIGHT, PAD_DOWN, PAD_LEFT, PAD_TRIANGLE, PAD_CIRCLE, PAD_CROSS, PAD_SQUARE};
+    static const u16 names[] = {PAD_UP,       PAD_RIGHT,  PAD_DOWN,  PAD_LEFT,
+                                PAD_TRIANGLE, PAD_CIRCLE, PAD_CROSS, PAD_SQUARE};
     if (scene_status.request) {
         const int number = (int)scene_status.request - 1;
         scene_status.request = 0;

@@ -1,4 +1,5 @@
-/* Moves the cars: throttle, brake and steering against the pull of the bends and the grass beside the road. */
+/* Moves the cars: throttle, brake and steering against the pull of the bends and the grass beside the road.
+ */
 #include "race.h"
 
 #include "course.h"

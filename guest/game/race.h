@@ -2,15 +2,15 @@
 #ifndef RACE_H
 #define RACE_H
 
-#include "gte.h"
+#include "vectors.h"
 
 #define LAPS 3
 
 struct car {
-    int place;   /* along the course: point * 256 + part of the way to the next */
-    int aside;   /* from the middle of the road, right is positive */
-    int speed;   /* of place, a step, times 16 */
-    int steer;   /* -256 to 256 */
+    int place; /* along the course: point * 256 + part of the way to the next */
+    int aside; /* from the middle of the road, right is positive */
+    int speed; /* of place, a step, times 16 */
+    int steer; /* -256 to 256 */
     int laps;
     u32 colour;
 };

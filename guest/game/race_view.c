@@ -1,5 +1,5 @@
-/* Shows the race from behind the player's car. The geometry coprocessor turns and projects every point; the depth it
- * finds decides the place in the ordering table. */
+/* Shows the race from behind the player's car. The geometry coprocessor turns and projects every point; the
+ * depth it finds decides the place in the ordering table. */
 #include "course.h"
 #include "drawing.h"
 #include "race.h"
@@ -61,26 +61,27 @@ static void load_origin(int x, int y, int z) {
 
 /* Where a point of the current matrix lies on the screen; its depth goes to *depth. */
 static u32 project(int x, int y, int z, int* depth) {
-    GTE_SET_DATA(0, PAIR(x, y));
-    GTE_SET_DATA(1, z);
-    GTE_RTPS();
-    *depth = (int)GTE_GET_DATA(19);
-    return GTE_GET_DATA(14);
+    GTE_SET(0, PAIR(x, y));
+    GTE_SET(1, z);
+    GTE_COMMAND(GTE_RTPS);
+    *depth = (int)GTE_GET(19);
+    return GTE_GET(14);
 }
 
 static int screen_y(u32 point) { return (s16)(point >> 16); }
 static int screen_x(u32 point) { return (s16)point; }
 
 static void draw_sky(void) {
-    const u32 corners[4] = {PAIR(0, 0), PAIR(SCREEN_WIDTH, 0), PAIR(0, HORIZON + 30), PAIR(SCREEN_WIDTH, HORIZON + 30)};
+    const u32 corners[4] = {PAIR(0, 0), PAIR(SCREEN_WIDTH, 0), PAIR(0, HORIZON + 30),
+                            PAIR(SCREEN_WIDTH, HORIZON + 30)};
     const u32 colours[4] = {RGB(40, 90, 190), RGB(40, 90, 190), RGB(190, 215, 240), RGB(220, 215, 210)};
     draw_shaded_quad(DEPTHS - 1, corners, colours);
     draw_rectangle(DEPTHS - 2, 0, HORIZON + 8, SCREEN_WIDTH, SCREEN_HEIGHT, RGB(70, 130, 60));
     for (int i = 0; i < 12; i++) {
         const int x = (((i * 343 - camera.heading) & (FULL_TURN - 1)) - FULL_TURN / 2) / 3 + SCREEN_WIDTH / 2;
         const int height = 18 + i * 37 % 25;
-        const u32 peak[4] = {PAIR(x, HORIZON + 10 - height), PAIR(x + 70, HORIZON + 10), PAIR(x - 60, HORIZON + 10),
-                             PAIR(x + 70, HORIZON + 10)};
+        const u32 peak[4] = {PAIR(x, HORIZON + 10 - height), PAIR(x + 70, HORIZON + 10),
+                             PAIR(x - 60, HORIZON + 10), PAIR(x + 70, HORIZON + 10)};
         if (on_screen(x + 70) || on_screen(x - 60)) draw_quad(DEPTHS - 2, peak, RGB(110, 125, 150));
     }
 }
@@ -91,8 +92,8 @@ static void draw_tree(const struct place* ground, int height) {
     if (depth < 200 || depth > 8000) return;
     const int tall = height * 256 / depth, x = screen_x(foot), y = screen_y(foot);
     if (!on_screen(x - tall / 3) && !on_screen(x + tall / 3)) return;
-    const u32 crown[4] = {PAIR(x, y - tall), PAIR(x + tall / 3, y - tall / 5), PAIR(x - tall / 3, y - tall / 5),
-                          PAIR(x + tall / 3, y - tall / 5)};
+    const u32 crown[4] = {PAIR(x, y - tall), PAIR(x + tall / 3, y - tall / 5),
+                          PAIR(x - tall / 3, y - tall / 5), PAIR(x + tall / 3, y - tall / 5)};
     draw_rectangle(depth >> 4, x - tall / 20, y - tall / 5, tall / 10 + 1, tall / 5, RGB(90, 60, 30));
     draw_quad(depth >> 4, crown, RGB(30, 90 + height % 40, 40));
 }
@@ -124,7 +125,8 @@ static void draw_stretch(int point, const struct edge* near, const struct edge* 
     draw_quad(depth, right, even ? RGB(220, 220, 220) : RGB(200, 30, 30));
     const int top = screen_y(far->left), bottom = screen_y(near->left);
     if (bottom > top && top < SCREEN_HEIGHT)
-        draw_rectangle(DEPTHS - 3, 0, top, SCREEN_WIDTH, bottom - top, even ? RGB(80, 145, 65) : RGB(65, 125, 55));
+        draw_rectangle(DEPTHS - 3, 0, top, SCREEN_WIDTH, bottom - top,
+                       even ? RGB(80, 145, 65) : RGB(65, 125, 55));
 }
 
 static void draw_course(int from) {
@@ -153,8 +155,9 @@ static const struct face {
     u8 corner[4];
     u8 light; /* of 128; above 200 a colour of its own */
 } faces[] = {
-    {{2, 3, 0, 1}, 100},    {{7, 6, 5, 4}, 120}, {{6, 2, 4, 0}, 80},   {{3, 7, 1, 5}, 80},    {{6, 7, 2, 3}, 128},
-    {{8, 9, 12, 13}, 210},  {{11, 10, 15, 14}, 210}, {{10, 8, 14, 12}, 210}, {{9, 11, 13, 15}, 210}, {{10, 11, 8, 9}, 115},
+    {{2, 3, 0, 1}, 100},    {{7, 6, 5, 4}, 120},   {{6, 2, 4, 0}, 80},      {{3, 7, 1, 5}, 80},
+    {{6, 7, 2, 3}, 128},    {{8, 9, 12, 13}, 210}, {{11, 10, 15, 14}, 210}, {{10, 8, 14, 12}, 210},
+    {{9, 11, 13, 15}, 210}, {{10, 11, 8, 9}, 115},
 };
 
 static u32 shade(u32 colour, int light) {
@@ -175,10 +178,10 @@ static void set_car_matrix(const struct place* place, int turn) {
     }
     load_matrix(&view);
     load_origin(0, 0, 0);
-    GTE_SET_DATA(0, PAIR(place->x - camera.x, place->y - camera.y));
-    GTE_SET_DATA(1, place->z - camera.z);
-    GTE_MVMVA_ROTATE_V0();
-    const int x = (int)GTE_GET_DATA(25), y = (int)GTE_GET_DATA(26), z = (int)GTE_GET_DATA(27);
+    GTE_SET(0, PAIR(place->x - camera.x, place->y - camera.y));
+    GTE_SET(1, place->z - camera.z);
+    GTE_COMMAND(GTE_ROTATE);
+    const int x = (int)GTE_GET(25), y = (int)GTE_GET(26), z = (int)GTE_GET(27);
     load_matrix(&both);
     load_origin(x, y, z);
 }
@@ -195,11 +198,11 @@ static void draw_car(const struct car* car) {
     if (nearest < 150 || nearest > 7500) return;
     for (u32 i = 0; i < sizeof faces / sizeof *faces; i++) {
         const u8* corner = faces[i].corner;
-        GTE_SET_DATA(12, points[corner[0]]);
-        GTE_SET_DATA(13, points[corner[1]]);
-        GTE_SET_DATA(14, points[corner[2]]);
-        GTE_NCLIP();
-        if ((int)GTE_GET_DATA(24) <= 0) continue;
+        GTE_SET(12, points[corner[0]]);
+        GTE_SET(13, points[corner[1]]);
+        GTE_SET(14, points[corner[2]]);
+        GTE_COMMAND(GTE_NCLIP);
+        if ((int)GTE_GET(24) <= 0) continue;
         const u32 quad[4] = {points[corner[0]], points[corner[1]], points[corner[2]], points[corner[3]]};
         draw_quad((nearest >> 4) - (i > 4), quad, shade(car->colour, faces[i].light));
     }

@@ -13,7 +13,8 @@ struct save { /* one frame of icon and title, then the game's own */
 
 static u32 checksum_of(const struct save* save) { return checksum_add(CHECKSUM_START, save->runs); }
 
-/* A card that was put in since the last time says so until its test frame is written; then its directory is read. */
+/* A card that was put in since the last time says so until its test frame is written; then its directory is
+ * read. */
 static void greet_card(void) {
     InitCARD2(1);
     _bu_init();

@@ -1,5 +1,5 @@
-/* What compilers and hand-written code ask of the processor: jump tables, calls through pointers, words at odd
- * addresses, long products and quotients, code that changes. */
+/* What compilers and hand-written code ask of the processor: jump tables, calls through pointers, words at
+ * odd addresses, long products and quotients, code that changes. */
 #include "scenes.h"
 #include "screen_sites.h"
 

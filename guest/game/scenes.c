@@ -9,10 +9,8 @@ static const struct {
     const char* name;
     u32 (*run)(void);
 } scenes[] = {
-    {"compute", scene_compute},
-    {"picture", scene_picture},
-    {"disc", scene_disc},
-    {"cards", scene_cards},
+    {"compute", scene_compute}, {"picture", scene_picture}, {"disc", scene_disc},
+    {"cards", scene_cards},     {"sound", scene_sound},     {"movie", scene_movie},
 };
 
 int scene_count(void) { return sizeof scenes / sizeof *scenes; }

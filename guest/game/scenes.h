@@ -21,6 +21,8 @@ u32 scene_compute(void);
 u32 scene_picture(void);
 u32 scene_disc(void);
 u32 scene_cards(void);
+u32 scene_sound(void);
+u32 scene_movie(void);
 
 static inline u32 checksum_add(u32 sum, u32 value) { return (sum ^ value) * 16777619u; }
 #define CHECKSUM_START 2166136261u
