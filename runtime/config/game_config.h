@@ -3,6 +3,7 @@
 #pragma once
 
 #include "config/runtime_config.h"
+#include "core/game_addresses.h"
 #include "core/types.h"
 
 #include <filesystem>
@@ -66,10 +67,10 @@ struct Bg2dDecl {
     u32 count_site = 0, startcol_site = 0, startx_site = 0;
     u32 stream_left_site = 0, stream_right_site = 0;
     u32 bufbase_site = 0, cap_site = 0;
-    u32 layer_base = 0x800971F8;
-    u32 ring_base = 0x800A21B8;
-    u32 map_size_addr = 0x800CD338;
-    u32 layer_stride_addr = 0x8008EC10;
+    u32 layer_base = GAME_BG2D_LAYERS;
+    u32 ring_base = GAME_BG2D_RINGS;
+    u32 map_size_addr = GAME_BG2D_MAP_SIZE;
+    u32 layer_stride_addr = GAME_BG2D_LAYER_STRIDE;
     u32 ring_cols = 64; // a power of two
     u32 layer_count = 3;
     u32 layer_struct_stride = 84;

@@ -1,9 +1,11 @@
 #include "core/anchor_scan.h"
 
+#include "core/game_addresses.h"
+
 #include <algorithm>
 #include <cstdlib>
 
-enum { RECIPROCAL_OF_5 = 0x66666667, SCREEN_WIDTH_ADDRESS = 0x1F800176, LINK = 31 };
+enum { RECIPROCAL_OF_5 = 0x66666667, LINK = 31 };
 
 namespace {
 
@@ -76,7 +78,7 @@ bool ws_anchor_width_source(const CodeWindow& window, int position, u32 reg, int
     if (in.opcode() == 33 || in.opcode() == 37) {
         u32 base;
         return ws_anchor_reg_value(window, i, in.rs(), 4, &base) &&
-               base + in.immediate() == SCREEN_WIDTH_ADDRESS;
+               base + in.immediate() == GAME_CAMERA_X;
     }
     if (in.is_addiu()) return ws_anchor_width_source(window, i, in.rs(), depth - 1);
     if (in.is_shift()) return ws_anchor_width_source(window, i, in.rt(), depth - 1);

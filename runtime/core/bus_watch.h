@@ -1,11 +1,12 @@
 // What the bus remembers of single stores, for whoever hunts a wrong value.
 #pragma once
 
+#include "core/game_addresses.h"
 #include "core/types.h"
 
 C_LINKAGE_BEGIN
 
-enum { WATCHED_WORD = 0x79D44 }; // a word of the game's that is known to be overwritten by mistake
+enum { WATCHED_WORD = GAME_WATCHED_WORD & 0x1FFFFFFF };
 
 typedef struct WordWatchEntry {
     u64 sequence;

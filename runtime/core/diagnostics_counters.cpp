@@ -4,6 +4,7 @@
 #include "core/cycle_clock.h"
 #include "core/environment.h"
 #include "core/fatal_stop.h"
+#include "core/game_addresses.h"
 #include "core/interrupts.h"
 #include "core/trace_ring.h"
 #include "frontend/host_services.h"
@@ -102,7 +103,6 @@ int reentry_counters_json(char* buffer, int size) {
 // Crossings between interpreted and compiled code for watched addresses.
 namespace {
 
-constexpr u32 HOT_ADDRESS = 0x8001A954;
 constexpr u8 NATIVE_CALL = 6;
 
 struct XprobeCrossing {
@@ -151,7 +151,7 @@ void count_crossing(u32 target) {
         xprobe.frame_start_cycle = cycle_counter;
     }
     xprobe.frame.crossings++;
-    if (target == HOT_ADDRESS) xprobe.frame.hot_crossings++;
+    if (target == GAME_FRAME_FUNCTION) xprobe.frame.hot_crossings++;
     xprobe.frame.depth_max = std::max(xprobe.frame.depth_max, mixed_depth);
     if (mixed_depth > 0 && xprobe.first_depth_frame == NO_FRAME) {
         xprobe.first_depth_frame = (u32)frame_number;

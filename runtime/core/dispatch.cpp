@@ -5,6 +5,7 @@
 #include "core/diagnostics_counters.h"
 #include "core/environment.h"
 #include "core/fatal_stop.h"
+#include "core/game_addresses.h"
 #include "core/game_entry.h"
 #include "core/guest_memory.h"
 #include "core/interpreter.h"
@@ -193,8 +194,8 @@ int dispatch_with(Runner run, CpuContext* ctx, u32 target, u32 stop) {
 int psx_dispatch(CpuContext* ctx, u32 target, u32 stop) {
     guard_recursion();
     game_entry_check(ctx, target);
-    if (target == 0x80046264) per_frame_count(&dispatch_80046264);
-    if (target == 0x8001A954) per_frame_count(&dispatch_8001A954);
+    if (target == GAME_DISPLAY_FUNCTION) per_frame_count(&dispatch_80046264);
+    if (target == GAME_FRAME_FUNCTION) per_frame_count(&dispatch_8001A954);
     return dispatch_with(run_target, ctx, target, stop);
 }
 

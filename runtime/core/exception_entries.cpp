@@ -7,6 +7,7 @@
 #include "core/dispatch.h"
 #include "core/environment.h"
 #include "core/fatal_stop.h"
+#include "core/game_addresses.h"
 #include "core/guest_memory.h"
 #include "core/interpreter.h"
 #include "core/interrupt_poll.h"
@@ -138,15 +139,13 @@ template <u32 Size> struct CrashText {
 } // namespace
 
 void psx_address_error(CpuContext* ctx, u32 address, u32 pc) {
-    // The game's table of callbacks, which such errors usually come from.
-    constexpr u32 CALLBACKS = 0x800DFEE0, CALLBACK_MASK = 0x800DFF0C;
     static CrashText<1024> note;
     const u32* r = ctx->gpr;
     note.add("ADEL: addr=0x%08X PC=0x%08X ra=0x%08X v0=0x%08X a0=0x%08X t9=0x%08X (hit #%d)\n"
-             "  Callback table at 0x800DFEE0:",
-             address, pc, r[RA], r[V0], r[A0], r[T9], 1);
-    for (u32 i = 0; i <= 10; i++) note.add(" [%u]=0x%08X", i, ctx->read32(CALLBACKS + 4 * i));
-    note.add("\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X", ctx->read32(CALLBACK_MASK), r[S0], r[S1],
+             "  Callback table at 0x%08X:",
+             address, pc, r[RA], r[V0], r[A0], r[T9], 1, GAME_CALLBACKS);
+    for (u32 i = 0; i <= 10; i++) note.add(" [%u]=0x%08X", i, ctx->read32(GAME_CALLBACKS + 4 * i));
+    note.add("\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X", ctx->read32(GAME_CALLBACK_MASK), r[S0], r[S1],
              r[S2]);
     crash_note_and_halt(note.text);
 }

@@ -4,6 +4,7 @@
 #include "core/cpu_context.h"
 #include "core/diagnostics_counters.h"
 #include "core/freeze_dump.h"
+#include "core/game_addresses.h"
 #include "core/game_entry.h"
 #include "core/guest_memory.h"
 #include "core/interpreter.h"
@@ -145,7 +146,7 @@ static void report_memory() {
     report_ram_peek("ra", before(ra, 32), 64, 0);
     report_ram_peek("s0", before(s0, 16), 48, 1);
     report_ram_peek("jal_target", callee, callee ? 64 : 0, 1);
-    report_ram_peek("overlay_80165000", 0x80165000, 64, 1);
+    report_ram_peek("overlay_80165000", GAME_OVERLAY, 64, 1);
     report_ram_peek("scratchpad", 0x1F800000, SCRATCHPAD_BYTES, 1);
     report_printf("},\n");
 }

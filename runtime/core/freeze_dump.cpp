@@ -6,6 +6,7 @@
 #include "core/cycle_clock.h"
 #include "core/dispatch.h"
 #include "core/fatal_stop.h"
+#include "core/game_addresses.h"
 #include "core/guest_memory.h"
 #include "core/interpreter.h"
 #include "core/interrupt_poll.h"
@@ -123,7 +124,7 @@ void add_cpu() {
     add(",");
     add_ram_peek("jal_target", jal_target, jal_target ? 64 : 0);
     add(",");
-    add_ram_peek("overlay_80165000", 0x80165000, 64);
+    add_ram_peek("overlay_80165000", GAME_OVERLAY, 64);
     add("}\n}\n");
 }
 

@@ -6,6 +6,7 @@
 #include "core/diagnostics_counters.h"
 #include "core/dispatch.h"
 #include "core/exception_entries.h"
+#include "core/game_addresses.h"
 #include "core/interpreter_calls.h"
 #include "core/later_services.h"
 #include "core/precise_slices.h"
@@ -42,7 +43,7 @@ static int poll_once(CpuContext* ctx, u32 pc, DirtyResumeSite site) {
 
 int psx_interp_call_compiled(CpuContext* ctx, u32 target) {
     if (!game_entry_pristine(target)) return 0;
-    if (target == 0x8001A954) per_frame_count(&reentry_interp_8001A954);
+    if (target == GAME_FRAME_FUNCTION) per_frame_count(&reentry_interp_8001A954);
     return dispatch_compiled_game(ctx, target);
 }
 

@@ -4,6 +4,7 @@
 
 #include "core/anchor_scan.h"
 #include "core/code_guards.h"
+#include "core/game_addresses.h"
 #include "core/guest_memory.h"
 #include "core/later_services.h"
 #include "frontend/host_services.h"
@@ -148,7 +149,7 @@ int site_anchor(CpuContext* ctx, u32 pc, u32 word) {
     if (destination) ctx->gpr[destination] = shifted;
     const AnchorLogEntry entry{
         (u32)frame_number,       pc,           value,        shifted,      anchor.kind,
-        anchor.distance,         ctx->gpr[23], ctx->gpr[20], ctx->gpr[16], ctx->read32(0x1F800174) >> 16,
+        anchor.distance,         ctx->gpr[23], ctx->gpr[20], ctx->gpr[16], ctx->read32(GAME_CAMERA_X & ~3u) >> 16,
         ctx->read8(ctx->gpr[16])};
     widescreen_log_anchor(&entry);
     return 1;

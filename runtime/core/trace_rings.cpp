@@ -3,6 +3,7 @@
 
 #include "core/cycle_clock.h"
 #include "core/environment.h"
+#include "core/game_addresses.h"
 #include "core/scheduler.h"
 #include "core/trace_ring.h"
 #include "frontend/host_services.h"
@@ -169,12 +170,11 @@ int parse_watches(const char* text, u32* watches) {
 }
 
 void arm_thread_trace() {
-    u32 watches[THREAD_TRACE_WATCHES] = {0x801FEB78, 0x8006D9AC, 0x800CD3F8,
-                                         0x800CD3FC, 0x800CD404, 0x800200F4};
+    u32 watches[THREAD_TRACE_WATCHES] = {GAME_TRACE_WATCHES};
     int count = THREAD_TRACE_WATCHES;
     if (const char* list = getenv("PSX_PARITY_WATCH")) count = parse_watches(list, watches);
-    const u32 tcb = env_number("PSX_PARITY_TCB", 0xA000E35C);
-    const u32 trigger = env_number("PSX_PARITY_TRIGGER", 0x800CD3F8);
+    const u32 tcb = env_number("PSX_PARITY_TCB", GAME_TRACED_THREAD);
+    const u32 trigger = env_number("PSX_PARITY_TRIGGER", GAME_TRACE_TRIGGER);
     thread_trace_arm(tcb, trigger, TCB_RESUME_PC, TCB_STATUS, watches, count);
     thread_trace_enable(1);
     fprintf(stderr, "vantrel: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", tcb, trigger,

@@ -5,6 +5,7 @@
 #include "core/environment.h"
 #include "core/fatal_stop.h"
 #include "core/freeze_dump.h"
+#include "core/game_addresses.h"
 #include "core/game_entry.h"
 #include "core/guest_memory.h"
 #include "core/interrupts.h"
@@ -65,7 +66,7 @@ int prepare_save_states(Startup& startup) {
 }
 
 static void arm_parity_trace() {
-    u32 watches[6] = {0x801FEB78, 0x8006D9AC, 0x800CD3F8, 0x800CD3FC, 0x800CD404, 0x800200F4};
+    u32 watches[6] = {GAME_TRACE_WATCHES};
     i32 count = 6;
     if (const char* text = env_text("PSX_PARITY_WATCH")) {
         std::string list = text;
@@ -73,8 +74,8 @@ static void arm_parity_trace() {
         for (char* item = strtok(list.data(), ","); item && count < 6; item = strtok(nullptr, ","))
             watches[count++] = (u32)strtoul(item, nullptr, 0);
     }
-    const u32 tcb = env_number("PSX_PARITY_TCB", 0xA000E35C),
-              trigger = env_number("PSX_PARITY_TRIGGER", 0x800CD3F8);
+    const u32 tcb = env_number("PSX_PARITY_TCB", GAME_TRACED_THREAD),
+              trigger = env_number("PSX_PARITY_TRIGGER", GAME_TRACE_TRIGGER);
     thread_trace_arm(tcb, trigger, TCB_RESUME_PC, 0, watches, count);
     printf("vantrel: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", tcb, trigger, count);
 }

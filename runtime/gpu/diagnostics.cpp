@@ -2,6 +2,7 @@
 #include "gpu/diagnostics.h"
 
 #include "core/cpu_context.h"
+#include "core/game_addresses.h"
 #include "core/guest_memory.h"
 #include "core/memory_bus.h"
 #include "core/trace_ring.h"
@@ -119,8 +120,8 @@ void trace_sprite_packet(u32 command) {
         }
     sprite_trace->next() = {(u32)frame_number,
                             (u32)gpu_packet_source,
-                            (i16)psx_read16(0x1F800176),
-                            (i16)psx_read16(0x1F800186),
+                            (i16)psx_read16(GAME_CAMERA_X),
+                            (i16)psx_read16(GAME_CAMERA_Y),
                             (i16)x,
                             (i16)y,
                             (i16)left,

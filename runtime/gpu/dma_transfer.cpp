@@ -5,6 +5,7 @@
 
 #include "core/cycle_clock.h"
 #include "core/event_ring.h"
+#include "core/game_addresses.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/precise_slices.h"
@@ -92,9 +93,9 @@ static void advance_mdec(DmaProgress* progress, u32 channel, u32 cycles) {
 
 // Drive.
 
-enum : u32 { NO_CODE_FROM = 0x1C0000, NO_CODE_TO = 0x200000 }; // the game keeps only data there
-
-static int may_hold_code(u32 address) { return address < NO_CODE_FROM || address >= NO_CODE_TO; }
+static int may_hold_code(u32 address) {
+    return address < (GAME_DATA_START & 0x1FFFFFFF) || address >= 0x200000;
+}
 static u32 bytes_in_ram(u32 address, u32 words) { return std::min(words * 4, guest_ram_size - address); }
 
 static void finish_cdrom() {
