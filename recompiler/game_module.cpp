@@ -1,5 +1,7 @@
 #include "game_module.h"
 
+#include "devices/checksums.h"
+
 #include <fmt/format.h>
 #include <map>
 #include <stdexcept>
@@ -18,7 +20,7 @@ struct Tables {
     std::vector<AddressRange> ranges;
 
     void add(const Function& function, const Emitter& emitter, SourceFiles& files);
-    std::string text(const GuestCode& code) const;
+    std::string text(const GuestCode& code, const std::vector<u8>& executable) const;
 };
 
 // One range for every function entry; those of one stretch name it whole.
@@ -36,7 +38,7 @@ void Tables::add(const Function& function, const Emitter& emitter, SourceFiles& 
         entries.try_emplace(label, Record{label, range, emitter.function_name(function.entry)});
 }
 
-std::string Tables::text(const GuestCode& code) const {
+std::string Tables::text(const GuestCode& code, const std::vector<u8>& executable) const {
     if (entries.size() > 0xFFFF)
         throw std::runtime_error(format("{} entries are more than the index can name", entries.size()));
     const Segment& segment = code.segments.front();
@@ -56,9 +58,10 @@ std::string Tables::text(const GuestCode& code) const {
     constexpr u32 page = 0x800;
     out += format("static const GameModule this_module = {{\n    game_entry_table, {}, game_code_ranges, {}, "
                   "game_entry_index, {},\n"
-                  "    0x{:X}, 0x{:X}, 0x{:X}}};\n\n",
+                  "    0x{:X}, 0x{:X}, 0x{:X}, {}, 0x{:08X}}};\n\n",
                   entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first),
-                  physical(first) & ~(page - 1), (physical(segment.end()) + page - 1) & ~(page - 1));
+                  physical(first) & ~(page - 1), (physical(segment.end()) + page - 1) & ~(page - 1),
+                  executable.size(), crc32(executable.data(), executable.size()));
     return out + "#include \"recompiled/linked_game.h\"\n";
 }
 
@@ -82,7 +85,7 @@ ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions&
         files.add_function(std::move(text));
         tables.add(function, emitter, files);
     }
-    files.write(tables.text(code));
+    files.write(tables.text(code, game.bytes));
     return {(u32)found.functions.size(), (u32)tables.entries.size(), (u32)found.unknown_targets.size(),
             (u32)found.code.size()};
 }

@@ -10,6 +10,8 @@
 #include "core/interpreter.h"
 #include "core/later_services.h"
 #include "core/memory_bus.h"
+#include "devices/checksums.h"
+#include "recompiled/generated_module.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -229,8 +231,20 @@ int native_code_pristine(const GameCodeRange* ranges, u32 count) {
     return 1;
 }
 
-void set_text_image_guard(u32 start, u8* bytes, u32 size) {
-    if (!bytes || !size || start >= guest_ram_size) return;
+// Another game, or another edition of this one, would run code that was never its own.
+static bool is_compiled_game(const u8* bytes, u32 size) {
+    if (!game_module || !game_module->text_bytes) return true;
+    return size >= game_module->text_bytes &&
+           crc32(bytes, game_module->text_bytes) == game_module->text_crc32;
+}
+
+int set_text_image_guard(u32 start, u8* bytes, u32 size) {
+    if (!bytes || !size || start >= guest_ram_size) return 0;
+    if (!is_compiled_game(bytes, size)) {
+        text_image = nullptr;
+        overlay_region_floor = text_image_lo; // no RAM counts as compiled
+        return 0;
+    }
     text_image = bytes;
     text_image_start = start;
     text_image_end = start + std::min(size, guest_ram_size - start);
@@ -241,6 +255,7 @@ void set_text_image_guard(u32 start, u8* bytes, u32 size) {
     text_divergence_count = 0;
     native_mismatch_count = 0;
     native_mismatch = {};
+    return 1;
 }
 
 int text_image_installed() { return text_image != nullptr; }

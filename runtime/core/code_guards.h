@@ -30,8 +30,9 @@ int psx_ram_code_clean(u32 physical);
 int psx_ram_code_dirty(u32 address);
 int native_code_pristine(const GameCodeRange* ranges, u32 count);
 
-// The game executable's text as it was compiled; the caller keeps the bytes alive.
-void set_text_image_guard(u32 start, u8* bytes, u32 size);
+// The text of the game executable that is about to run; the caller keeps the bytes alive. 0: it is not the
+// one that was compiled in, and will be interpreted.
+int set_text_image_guard(u32 start, u8* bytes, u32 size);
 int text_image_installed(void);
 void text_image_refresh(u32 start, const u8* bytes, u32 length);
 

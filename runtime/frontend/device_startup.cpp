@@ -117,7 +117,10 @@ static void arm_text_image_guard(const Startup& startup) {
         return;
     }
     const u32 length = (u32)executable.size() - EXE_HEADER_BYTES, start = startup.game.load_address;
-    set_text_image_guard(start & 0x1FFFFFFF, executable.data() + EXE_HEADER_BYTES, length);
+    if (!set_text_image_guard(start & 0x1FFFFFFF, executable.data() + EXE_HEADER_BYTES, length)) {
+        printf("vantrel: %s is not the executable that was compiled in: it is interpreted\n", source.c_str());
+        return;
+    }
     printf("vantrel: text image guard armed (0x%08X..0x%08X, %s)\n", start, start + length, source.c_str());
 }
 

@@ -59,6 +59,7 @@ typedef struct GameModule {
     u32 index_words;
     u32 index_start;          // physical address of the first indexed word
     u32 code_start, code_end; // physical 2 KB pages of the game's code
+    u32 text_bytes, text_crc32; // of the executable that was compiled, without its header; 0 bytes = any
 } GameModule;
 
 extern const GameModule* game_module; // set before main by the module linked in; null = no game compiled in

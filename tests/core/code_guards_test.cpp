@@ -3,6 +3,8 @@
 #include "core/guest_memory.h"
 #include "core/later_services.h"
 #include "core/memory_bus.h"
+#include "devices/checksums.h"
+#include "recompiled/generated_module.h"
 
 #include <gtest/gtest.h>
 
@@ -157,6 +159,23 @@ TEST_F(TextGuards, a_restored_state_is_compared) {
     guest_ram[0x13000] ^= 1;
     reset_code_guards_after_restore();
     EXPECT_EQ(text_written_word(0), 1u << 0x13);
+}
+
+TEST_F(TextGuards, another_executable_does_not_run_this_ones_code) {
+    static GameModule module{};
+    game_module = &module;
+    module.text_bytes = TEXT_END - TEXT;
+    module.text_crc32 = crc32(text.data(), text.size());
+    EXPECT_TRUE(set_text_image_guard(TEXT, text.data(), text.size()));
+    EXPECT_TRUE(pristine(0x80010000, 0x100));
+
+    std::vector<u8> other = text;
+    other[0x2000] ^= 1;
+    memcpy(guest_ram + TEXT, other.data(), other.size());
+    EXPECT_FALSE(set_text_image_guard(TEXT, other.data(), other.size()));
+    EXPECT_FALSE(pristine(0x80010000, 0x100));
+    EXPECT_TRUE(psx_ram_code_dirty(0x80010000));
+    EXPECT_FALSE(set_text_image_guard(TEXT, text.data(), 0x100));
 }
 
 TEST_F(TextGuards, the_interpreter_can_be_forced) {

@@ -23,8 +23,8 @@ struct GameEntry : testing::Test {
         static const GameCodeRange range{FUNCTION, 0x40};
         static u16 index[TEXT_BYTES / 4];
         index[(FUNCTION & 0xFFFF) / 4] = 1;
-        static const GameModule module{&entry, 1,    &range,           1, index, TEXT_BYTES / 4,
-                                       TEXT,   TEXT, TEXT + TEXT_BYTES};
+        static const GameModule module{
+            &entry, 1, &range, 1, index, TEXT_BYTES / 4, TEXT, TEXT, TEXT + TEXT_BYTES, 0, 0};
         game_module = &module;
         text_image_lo = TEXT;
         overlay_region_floor = TEXT + TEXT_BYTES;
