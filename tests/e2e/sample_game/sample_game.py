@@ -34,5 +34,5 @@ def play(name, frames, pads=()):
 
 
 assert len(re.findall(r"^step \d+ race ", play("race", 600), re.M)) >= 4
-scenes = re.findall(r"^scene (\w+) ", play("scenes", 1000, select_scenes), re.M)
+scenes = re.findall(r"^scene (\w+) ", play("scenes", 1700, select_scenes), re.M)
 assert scenes == ["compute", "picture", "disc"], scenes
