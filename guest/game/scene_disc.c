@@ -1,7 +1,7 @@
 /* Reads every file in the disc's root folder and adds up its bytes. */
 #include "scenes.h"
 
-static u8 sector[2048];
+static u8 sectors[16 * 2048];
 
 static u32 add_file(u32 sum, const struct search_entry* entry) {
     char path[32];
@@ -9,10 +9,11 @@ static u32 add_file(u32 sum, const struct search_entry* entry) {
     strcat(path, entry->name);
     const int file = open(path, OPEN_READ);
     if (file < 0) return sum;
-    for (int left = (int)entry->size; left > 0; left -= 2048) {
-        if (read(file, sector, 2048) != 2048) break;
-        const int count = left < 2048 ? left : 2048;
-        for (int i = 0; i < count; i++) sum = checksum_add(sum, sector[i]);
+    for (int left = (int)entry->size; left > 0; left -= sizeof sectors) {
+        const int count = left < (int)sizeof sectors ? left : (int)sizeof sectors;
+        const int whole = (count + 2047) & ~2047;
+        if (read(file, sectors, whole) != whole) break;
+        for (int i = 0; i < count; i++) sum = checksum_add(sum, sectors[i]);
     }
     close(file);
     printf("%s %d %08x\n", entry->name, (int)entry->size, sum);
