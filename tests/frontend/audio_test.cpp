@@ -1,0 +1,74 @@
+// Guest time into sound frames, and those into a steady stream at the device's rate.
+#include "core/cycle_clock.h"
+#include "devices/audio_stats.h"
+#include "frontend/audio_output.h"
+#include "frontend/audio_resampler.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+static u64 rendered_after(u64 cycles) {
+    cycle_counter += cycles;
+    const u64 before = audio_stage_total(AUDIO_STAGE_OUTPUT);
+    audio_tick();
+    return audio_stage_total(AUDIO_STAGE_OUTPUT) - before;
+}
+
+TEST(AudioOutput, RendersWhatGuestTimeAsksFor) {
+    cycle_counter = 1000;
+    spu_init();
+    EXPECT_EQ(rendered_after(5000), 0u); // the first call is the start
+    EXPECT_EQ(rendered_after(768 * 10 + 5), 10u);
+    EXPECT_EQ(rendered_after(763), 1u); // five cycles were kept
+    EXPECT_EQ(rendered_after(1600000), 2048u);
+    EXPECT_EQ(rendered_after(767), 0u); // and the rest dropped
+    audio_feed_mode = AUDIO_DISCARD;
+    EXPECT_EQ(rendered_after(768), 1u);
+    audio_feed_mode = AUDIO_STOPPED;
+    EXPECT_EQ(rendered_after(7680), 0u);
+    audio_feed_mode = AUDIO_PLAY;
+    audio_resync_request = 1;
+    EXPECT_EQ(rendered_after(768000), 0u); // a state was loaded: no burst of what was never played
+    EXPECT_EQ(rendered_after(768), 1u);
+}
+
+// A 1 kHz tone, written a guest frame at a time and read in the device's pieces.
+TEST(AudioResampler, KeepsToneAndLatency) {
+    for (const double rate : {32000.0, 44100.0, 48000.0}) {
+        auto resampler = std::make_unique<AudioResampler>();
+        resampler->start(rate, 60);
+        SpuFrame source[735];
+        std::vector<SpuFrame> heard;
+        double phase = 0, due = 0;
+        for (int frame = 0; frame < 600; frame++) {
+            for (SpuFrame& sample : source) {
+                sample.left = sample.right = (i16)std::lrint(16000 * std::sin(phase));
+                phase += 2 * M_PI * 1000 / 44100;
+            }
+            resampler->write(source, std::size(source));
+            for (due += rate / 60; due >= 512; due -= 512) {
+                SpuFrame piece[512];
+                resampler->read(piece, 512);
+                heard.insert(heard.end(), piece, piece + 512);
+            }
+        }
+        EXPECT_EQ(heard[0].left, 0); // silent until the wanted latency is there
+        EXPECT_EQ(resampler->underruns + resampler->overflows, 0u);
+        EXPECT_NEAR(resampler->fill_ms, 60, 15);
+        // The last second holds 1000 waves of the full height.
+        int waves = 0, peak = 0;
+        for (size_t i = heard.size() - (size_t)rate; i < heard.size(); i++) {
+            waves += heard[i - 1].left < 0 && heard[i].left >= 0;
+            peak = std::max<int>(peak, heard[i].left);
+        }
+        EXPECT_NEAR(waves, 1000, 6) << rate;
+        EXPECT_NEAR(peak, 16000, 400) << rate;
+        // Nothing more comes: the last frame fades away within 3 ms.
+        SpuFrame rest[9000];
+        resampler->read(rest, std::size(rest));
+        EXPECT_EQ(rest[8999].left, 0);
+        EXPECT_GT(resampler->underruns, 0u);
+    }
+}
