@@ -135,6 +135,7 @@ static void take_settings(Startup& startup) {
     startup.cards[1] = {resolve_beside_executable(startup.program, settings.memcard_card2.value),
                         settings.memcard_enable2.value};
     if (settings.language.set) startup.language = settings.language.value;
+    if (!startup.options.window_title.empty()) startup.window_title = startup.options.window_title;
     if (settings.low_latency_input.set) low_latency_input = settings.low_latency_input.value;
     low_latency_input = env_decimal("PSX_LOW_LATENCY_INPUT", low_latency_input) != 0;
     if (settings.auto_skip_fmv.set ? settings.auto_skip_fmv.value : startup.game.runtime.auto_skip_fmv)

@@ -1,0 +1,167 @@
+"""first_run.py GAME_FOLDER DISC HOST_RIG OUT: plays the sample game without and with a window and tries every way to
+be refused. Pictures, sound and logs stay in OUT."""
+import json
+import os
+import pathlib
+import shutil
+import signal
+import subprocess
+import sys
+import time
+
+source, disc, rig, out = map(pathlib.Path, sys.argv[1:])
+game = out / "game folder"  # copied away, as a player would
+program = game / "Pindle_Dashmire_Recompiled"
+WIDTH, HEIGHT = 1024, 768
+
+START_UP = [
+    "vantrel: main() entered",
+    "vantrel: idle_skip disabled",
+    "vantrel: overlay_region_floor = ",
+    "vantrel: loaded game config ",
+    "vantrel runtime: loading BIOS from ",
+    "vantrel: renderer backend requested: ",
+    "vantrel: text image guard armed (0x80010000..",
+    "vantrel: headless frontend enabled",
+    "vantrel: bios_backend=",
+    "vantrel runtime: executing from PC=0xBFC00000",
+    "vantrel: thread scheduler = HLE (deterministic TCB)",
+]
+
+
+def fail(text):
+    sys.exit(f"first_run: {text}")
+
+
+def start(log, *words, **variables):
+    environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "SDL_"))}
+    environment |= {"ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"} | variables
+    output = open(out / log, "w")
+    return subprocess.Popen([program, *words], cwd=out, env=environment, stdout=output, stderr=subprocess.STDOUT)
+
+
+def finish(process, log, status):
+    if process.wait(60) != status:
+        fail(f"status {process.returncode} instead of {status}: {out / log}")
+    return (out / log).read_text()
+
+
+def report():
+    return json.loads((out / "psx_last_run_report.json").read_text())
+
+
+def play_headless():
+    seconds = 1
+    while True:  # how long 600 frames take is the machine's business
+        process = start("headless.txt", "--headless", "--disc", disc)
+        time.sleep(seconds)
+        process.send_signal(signal.SIGTERM)
+        text = finish(process, "headless.txt", 0)
+        if report()["frame"] >= 600:
+            break
+        if seconds > 60:
+            fail(f"only {report()['frame']} frames in {seconds} s")
+        seconds *= 2
+    position = 0
+    for line in START_UP:
+        position = text.find(line, position)
+        if position < 0:
+            fail(f"start-up out of order at {line!r}: {out / 'headless.txt'}")
+    print(f"headless: {report()['frame']} frames in {seconds} s")
+
+
+def screen(display, name):
+    """A picture of the whole screen into OUT, and how many of its pixels are the yellow of PRESS START."""
+    grab = ["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0", "-video_size",
+            f"{WIDTH}x{HEIGHT}", "-i", display, "-frames:v", "1"]
+    raw = subprocess.run([*grab, out / name, "-frames:v", "1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"],
+                         check=True, capture_output=True).stdout
+    return sum(raw[i] > 200 and raw[i + 1] > 200 and raw[i + 2] < 90 for i in range(0, len(raw), 3))
+
+
+def wait_for(display, name, wanted):
+    end = time.monotonic() + 60
+    while not wanted(screen(display, name)):
+        if time.monotonic() > end:
+            fail(f"the picture never came: {out / name}")
+        time.sleep(0.2)
+
+
+def play_in_window(display):
+    sound = out / "sound.raw"
+    variables = {"DISPLAY": display, "LD_PRELOAD": str(rig), "HOST_RIG_REFRESH": "60", "SDL_AUDIO_DRIVER": "disk",
+                 "SDL_AUDIO_DISK_OUTPUT_FILE": str(sound)}
+    process = start("window.txt", "--disc", disc, "--window-title", "First run", **variables)
+    wait_for(display, "before.png", lambda yellow: yellow > 100)
+    xdotool = ["env", f"DISPLAY={display}", "xdotool"]
+    window = subprocess.run([*xdotool, "search", "--name", "First run"], check=True, capture_output=True,
+                            text=True).stdout.split()[0]
+    subprocess.run([*xdotool, "windowfocus", "--sync", window, "keydown", "Return"], check=True)
+    wait_for(display, "after.png", lambda yellow: yellow == 0)
+    subprocess.run([*xdotool, "keyup", "Return"], check=True)
+    process.send_signal(signal.SIGTERM)
+    text = finish(process, "window.txt", 0)
+    if "vantrel: present cadence: driver vsync (60.0 Hz panel" not in text:
+        fail(f"no word of the display's pace: {out / 'window.txt'}")
+    if not any(sound.read_bytes()):
+        fail("the game was silent")
+
+    (out / "script").write_text("1000 quit\n")
+    process = start("closed.txt", "--disc", disc, **variables | {"HOST_RIG_SCRIPT": str(out / "script"), "SDL_AUDIO_DRIVER": "dummy"})
+    finish(process, "closed.txt", 0)
+    if report()["exit_origin"] != "sdl_window_close":
+        fail("closing the window is not what ended the program")
+    for name in ("card1.mcd", "keybinds.ini"):
+        if not (game / name).exists():
+            fail(f"{name} was not written beside the program")
+    print("window: shows the game, plays sound, takes a key, closes")
+
+
+def refusals():
+    broken = out / "broken.toml"
+    broken.write_text("[game\n")
+    (game / "disc.cfg").write_text(f"{disc}\n")
+    bios = game / "bios" / "openbios.bin"
+    cases = [
+        (["--disc", "missing.cue"], None, ["Disc Image Not Found: ", "vantrel: no disc image selected; exiting."]),
+        (["--game", broken], None, [f"vantrel: failed to load --game {broken}: TOML syntax error in "]),
+        (["--memcard-dir", broken / "cards"], None, [f"vantrel: cannot create --memcard-dir {broken}/cards: "]),
+        (["--net-slot", "1"], None, ["vantrel: netplay refused — disc mount not valid for online ("]),
+        (["--bios", "typo.bin"], bios, ["vantrel: BIOS image not found: typo.bin", "Bundled BIOS Missing: ",
+                                        "vantrel: no BIOS selected; exiting."]),
+        ([], game / "disc.cfg", ["vantrel: headless — cannot prompt for 'Select Pindle Dashmire disc image",
+                                 "vantrel: no disc image selected; exiting."]),
+    ]
+    for number, (words, without, lines) in enumerate(cases):
+        log = f"refusal{number}.txt"
+        if without:
+            without.rename(out / "away")
+        text = finish(start(log, "--headless", *words), log, 1)
+        if without:
+            (out / "away").rename(without)
+        for line in lines:
+            if line not in text:
+                fail(f"no {line!r} in {out / log}")
+
+    # A broken settings file is set aside with a message, and the game goes on.
+    (game / "settings.toml").write_text("[video\n")
+    (out / "messages").unlink(missing_ok=True)
+    process = start("settings.txt", LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(out / "messages"),
+                    SDL_VIDEO_DRIVER="dummy", SDL_AUDIO_DRIVER="dummy", HOST_RIG_SCRIPT=str(out / "script"))
+    finish(process, "settings.txt", 0)
+    if "Settings file ignored: " not in (out / "messages").read_text() or not (game / "settings.toml.bad").exists():
+        fail("a broken settings.toml was not set aside")
+    print(f"refusals: {len(cases)} with their lines and status 1")
+
+
+shutil.rmtree(out, ignore_errors=True)
+shutil.copytree(source, game, symlinks=True, ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini"))
+play_headless()
+reading, writing = os.pipe()
+with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", f"{WIDTH}x{HEIGHT}x24", "-nolisten", "tcp"],
+                      pass_fds=[writing], stderr=subprocess.DEVNULL) as server:
+    try:
+        play_in_window(":" + os.read(reading, 16).decode().strip())
+    finally:
+        server.terminate()
+refusals()

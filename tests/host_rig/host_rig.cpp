@@ -1,0 +1,113 @@
+// Stands between a program and SDL where a test machine lacks what a player has:
+//   HOST_RIG_REFRESH=60     every display refreshes that often
+//   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
+//   HOST_RIG_SCRIPT=FILE    gamepads and events by the clock, a line each, times in milliseconds since
+//   SDL_Init:
+//                             0 pads 2            attach two gamepads (first line only)
+//                             500 button 0 6 1    press button 6 of gamepad 0; 0 lets it go
+//                             500 axis 1 0 32767  move axis 0 of gamepad 1
+//                             900 quit            close the window
+#include <SDL3/SDL.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <dlfcn.h>
+#include <vector>
+
+template <typename Function> static Function* real(const char* name) {
+    return (Function*)dlsym(RTLD_NEXT, name);
+}
+
+struct Step {
+    Uint64 time;
+    char what[8];
+    int values[3];
+};
+static std::vector<Step> script;
+static size_t next_step;
+static std::vector<SDL_Joystick*> pads;
+
+static void read_script() {
+    const char* path = getenv("HOST_RIG_SCRIPT");
+    FILE* file = path ? fopen(path, "r") : nullptr;
+    if (!file) return;
+    char line[100];
+    while (fgets(line, sizeof line, file)) {
+        Step step = {};
+        unsigned long long time;
+        if (sscanf(line, "%llu %7s %d %d %d", &time, step.what, step.values, step.values + 1,
+                   step.values + 2) < 2)
+            continue;
+        step.time = time;
+        script.push_back(step);
+    }
+    fclose(file);
+}
+
+static void attach_pads(int count) {
+    for (int i = 0; i < count; i++) {
+        SDL_VirtualJoystickDesc pad;
+        SDL_INIT_INTERFACE(&pad);
+        pad.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+        pad.naxes = SDL_GAMEPAD_AXIS_COUNT;
+        pad.nbuttons = SDL_GAMEPAD_BUTTON_COUNT;
+        pad.product_id = (Uint16)(i + 1);
+        pad.name = "Test gamepad";
+        pads.push_back(SDL_OpenJoystick(SDL_AttachVirtualJoystick(&pad)));
+    }
+}
+
+static void run_step(const Step& step) {
+    const int* value = step.values;
+    if (!strcmp(step.what, "pads")) attach_pads(value[0]);
+    if (!strcmp(step.what, "button"))
+        SDL_SetJoystickVirtualButton(pads[(size_t)value[0]], value[1], value[2] != 0);
+    if (!strcmp(step.what, "axis"))
+        SDL_SetJoystickVirtualAxis(pads[(size_t)value[0]], value[1], (Sint16)value[2]);
+    if (!strcmp(step.what, "quit")) {
+        SDL_Event quit = {};
+        quit.type = SDL_EVENT_QUIT;
+        SDL_PushEvent(&quit);
+    }
+}
+
+static void run_due_steps() {
+    while (next_step < script.size() && script[next_step].time <= SDL_GetTicks())
+        run_step(script[next_step++]);
+}
+
+extern "C" {
+
+bool SDL_Init(SDL_InitFlags flags) {
+    const bool started = real<bool(SDL_InitFlags)>("SDL_Init")(flags);
+    read_script();
+    run_due_steps();
+    return started;
+}
+
+bool SDL_PollEvent(SDL_Event* event) {
+    run_due_steps();
+    return real<bool(SDL_Event*)>("SDL_PollEvent")(event);
+}
+
+const SDL_DisplayMode* SDL_GetCurrentDisplayMode(SDL_DisplayID display) {
+    static SDL_DisplayMode mode;
+    const SDL_DisplayMode* found =
+        real<const SDL_DisplayMode*(SDL_DisplayID)>("SDL_GetCurrentDisplayMode")(display);
+    const char* refresh = getenv("HOST_RIG_REFRESH");
+    if (!found || !refresh) return found;
+    mode = *found;
+    mode.refresh_rate = (float)atof(refresh);
+    return &mode;
+}
+
+bool SDL_ShowSimpleMessageBox(SDL_MessageBoxFlags, const char* title, const char* message, SDL_Window*) {
+    const char* path = getenv("HOST_RIG_MESSAGES");
+    FILE* file = path ? fopen(path, "a") : nullptr;
+    if (!file) return true;
+    fprintf(file, "%s: %s\n", title, message);
+    fclose(file);
+    return true;
+}
+}
