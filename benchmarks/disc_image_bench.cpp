@@ -3,12 +3,10 @@
 
 #include "devices/chd_image.h"
 #include "devices/disc_image.h"
+#include "support/temp_folder.h"
 
 #include <libchdr/chd.h>
 
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <random>
 
 static const u32 SECTORS = 20000;
@@ -49,10 +47,11 @@ static double read_sectors(const std::string& path, u32 places, double* hunks_pe
 }
 
 int main() {
-    std::string name = (std::filesystem::temp_directory_path() / "bench.XXXXXX").string();
-    const std::filesystem::path folder = mkdtemp(name.data());
+    const TempFolder temporary;
+    const std::filesystem::path& folder = temporary.path;
     write_disc(folder);
-    if (system(("cd " + name + " && chdman createcd -i disc.cue -o disc.chd >log 2>&1").c_str())) return 1;
+    if (system(("cd " + folder.string() + " && chdman createcd -i disc.cue -o disc.chd >log 2>&1").c_str()))
+        return 1;
     const std::string chd = folder / "disc.chd", bin = folder / "disc.bin";
 
     double sequential = 0, alternating = 0, bare = 1e9, through_image = 1e9, file = 1e9;
@@ -67,5 +66,4 @@ int main() {
     print_figure("disc: hunks read per sector, in sequence", sequential, "");
     print_figure("disc: hunks read per sector, two places", alternating, "");
     print_figure("disc: .bin sectors in sequence", SECTORS / file, "sectors/s");
-    std::filesystem::remove_all(folder);
 }

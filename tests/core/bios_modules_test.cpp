@@ -4,12 +4,12 @@
 #include "core/guest_memory.h"
 #include "devices/checksums.h"
 #include "frontend/host_services.h"
+#include "support/files.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <fstream>
 
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -17,16 +17,6 @@
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
-
-static std::string text_of(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-static void write_file(const fs::path& path, const std::string& bytes) {
-    fs::create_directories(path.parent_path());
-    std::ofstream(path, std::ios::binary) << bytes;
-}
 
 static size_t occurrences(const std::string& text, const std::string& of) {
     size_t n = 0;
@@ -70,7 +60,7 @@ struct BiosModules : testing::Test {
     }
 
     fs::path cached() const { return bios_module_cache_path(install, profile); }
-    size_t builds() const { return occurrences(text_of("builds.txt"), "--dump"); }
+    size_t builds() const { return occurrences(read_file("builds.txt"), "--dump"); }
 
     // One start of the program, in a process of its own. What it printed is left in `printed`.
     bool start() {
@@ -85,7 +75,7 @@ struct BiosModules : testing::Test {
         }
         int status;
         waitpid(child, &status, 0);
-        printed = text_of("printed.txt");
+        printed = read_file("printed.txt");
         return WIFEXITED(status) && WEXITSTATUS(status) == 0;
     }
     std::string printed;
@@ -102,10 +92,10 @@ TEST_F(BiosModules, an_image_is_built_once_and_then_loaded) {
     EXPECT_THAT(printed,
                 HasSubstr("psx_bios_module: building STUB backend from " + image.string() + " with gcc"));
     EXPECT_THAT(printed, HasSubstr("\ncompiling\n"));
-    EXPECT_THAT(text_of("builds.txt"),
+    EXPECT_THAT(read_file("builds.txt"),
                 HasSubstr("--dump\n" + image.string() + "\n--toolchain\n" +
                           (install / "overlay_toolchain").string() + "\n--stem\nSTUB\n--out\n"));
-    EXPECT_THAT(text_of("builds.txt"), HasSubstr("\n--flavor\n0\n--compiler\ngcc\n\n"));
+    EXPECT_THAT(read_file("builds.txt"), HasSubstr("\n--flavor\n0\n--compiler\ngcc\n\n"));
     EXPECT_EQ(cached(), install / ("cache/bios/linux-x64/bm1_5d6c84b1_f0/STUB_" +
                                    cached().stem().string().substr(5) + ".so"));
 
@@ -173,7 +163,7 @@ TEST_F(BiosModules, a_module_that_does_not_fit_is_refused) {
 
 TEST_F(BiosModules, a_damaged_cache_is_built_again) {
     ASSERT_TRUE(start()) << printed;
-    const std::string whole = text_of(cached());
+    const std::string whole = read_file(cached());
     const std::string damaged[] = {"", "no library", whole.substr(0, 4096),
                                    whole.substr(0, whole.size() - 64), std::string(whole.size(), 0)};
     for (const std::string& bytes : damaged) {
@@ -182,7 +172,7 @@ TEST_F(BiosModules, a_damaged_cache_is_built_again) {
         EXPECT_TRUE(start()) << bytes.size() << printed;
         EXPECT_EQ(builds(), before + 1) << bytes.size();
         EXPECT_THAT(printed, HasSubstr("rejected: module file damaged (rebuilding)"));
-        EXPECT_EQ(text_of(cached()).size(), whole.size());
+        EXPECT_EQ(read_file(cached()).size(), whole.size());
     }
 }
 

@@ -3,7 +3,7 @@
 #include "core/cycle_clock.h"
 #include "core/gte.h"
 #include "core/pipeline_timing.h"
-#include "support/scratch_folder.h"
+#include "support/temp_folder.h"
 #include <array>
 #include <cstring>
 #include <random>
@@ -55,7 +55,7 @@ struct Gte : testing::Test {
 };
 
 TEST_F(Gte, EveryCommandLikeTheSecondModel) {
-    const ScratchFolder folder;
+    const TempFolder folder;
     CaseWriter writer(7);
     std::vector<Case> cases;
     for (int round = 0; round < 500; round++)
@@ -145,10 +145,9 @@ TEST_F(Gte, TheNextCommandWaits) {
 }
 
 TEST_F(Gte, AnUndefinedCommandEndsTheRunWithItsWord) {
-    const ScratchFolder folder;
+    const TempFolder folder;
     std::filesystem::current_path(folder.path);
     EXPECT_EXIT(command(0x123405A), testing::ExitedWithCode(1), "");
-    std::ifstream report("psx_last_run_report.json");
-    const std::string text{std::istreambuf_iterator<char>(report), {}};
+    const std::string text = folder.read("psx_last_run_report.json");
     EXPECT_NE(text.find("0x0123405A"), std::string::npos) << text.substr(0, 400);
 }

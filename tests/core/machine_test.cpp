@@ -10,10 +10,10 @@
 #include "core/pipeline_timing.h"
 #include "core/root_counters.h"
 #include "support/bare_machine.h"
+#include "support/files.h"
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
 #include <random>
@@ -335,15 +335,14 @@ TEST_F(Machine, EnhancementMemory) {
 
 TEST(StartAndEnd, BiosFileThatIsTooShort) {
     const std::string path = OUT_FOLDER "/short_bios.bin";
-    std::ofstream(path, std::ios::binary) << std::string(524287, 'x');
+    write_file(path, std::string(524287, 'x'));
     EXPECT_EXIT(load_bios_file(path.c_str()), testing::ExitedWithCode(1),
                 "is 524287 bytes \\(expected 524288\\)");
     EXPECT_EXIT(load_bios_file("/nowhere/bios.bin"), testing::ExitedWithCode(1), "cannot open BIOS file");
 }
 
 static std::string report_in(const std::string& folder) {
-    std::ifstream file(folder + "/psx_last_run_report.json");
-    return {std::istreambuf_iterator<char>(file), {}};
+    return read_file(folder + "/psx_last_run_report.json");
 }
 
 static void enter(const char* folder) {

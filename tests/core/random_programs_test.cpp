@@ -2,6 +2,7 @@
 // instructions against qemu.
 #include "core/guest_memory.h"
 #include "support/bare_machine.h"
+#include "support/files.h"
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -13,11 +14,6 @@ static const std::string support = SOURCE_FOLDER "/tests/guest_support";
 static const std::string shared = SOURCE_FOLDER "/guest/shared";
 
 static int shell(const std::string& command) { return std::system(command.c_str()); }
-
-static std::string contents(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 static std::string work_folder(const std::string& name) {
     const std::string folder = OUT_FOLDER "/random_programs/" + name;
@@ -42,7 +38,7 @@ TEST_P(RandomC, ChecksumIsTheHosts) {
                     shared + "/psx_exe.ld -I" + support + " " + shared + "/psx_exe_start.S " + source + " " +
                     support + "/bare_guest.c -o " + guest),
               0);
-    EXPECT_EQ(bare_machine_printed(guest), contents(folder + "expected.txt"));
+    EXPECT_EQ(bare_machine_printed(guest), read_file(folder + "expected.txt"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomC, testing::Values(1, 3, 7, 10, 12, 16, 20, 26, 32, 35));
@@ -194,7 +190,7 @@ TEST_P(RandomBlocks, RegistersAndMemoryAreQemus) {
     ASSERT_EQ(link("run_blocks", "0x100000", "game.elf"), 0);
     ASSERT_EQ(link("run_blocks", "0x2000", "kernel.elf"), 0); // there a load's value comes late
     ASSERT_EQ(shell("timeout 20 qemu-mipsel " + folder + "linux.elf > " + folder + "expected.bin"), 0);
-    const std::string expected = contents(folder + "expected.bin");
+    const std::string expected = read_file(folder + "expected.bin");
     ASSERT_EQ(expected.size(), (size_t)OUTPUT_BYTES);
 
     for (const char* name : {"game.elf", "kernel.elf"}) {

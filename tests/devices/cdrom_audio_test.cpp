@@ -45,8 +45,7 @@ TEST_F(CdromAudio, XaSoundEqualsFfmpegs) {
             system(
                 ("ffmpeg -v quiet -y -f psxstr -i " + path + "/sound.str -f s16le " + path + "/pcm").c_str()),
             0);
-        std::ifstream file(path + "/pcm", std::ios::binary);
-        const std::string pcm{std::istreambuf_iterator<char>(file), {}};
+        const std::string pcm = folder.read("pcm");
 
         cdrom_init(folder.write("disc.bin", disc).c_str());
         settle(0x0D, {1, 3});

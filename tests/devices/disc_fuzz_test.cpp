@@ -6,7 +6,7 @@
 #include "devices/iso9660.h"
 
 #include "support/iso_builder.h"
-#include "support/scratch_folder.h"
+#include "support/temp_folder.h"
 
 #include <chrono>
 #include <cstring>
@@ -74,7 +74,7 @@ template <typename Make> static void open_damaged(Make&& make) {
 }
 
 TEST(DamagedDiscs, CueSheets) {
-    ScratchFolder folder;
+    TempFolder folder;
     folder.write("a.bin", std::string(300 * SECTOR_BYTES, 'a'));
     folder.write("b.bin", std::string(200 * SECTOR_BYTES, 'b'));
     const std::string sheet =
@@ -104,7 +104,7 @@ TEST(DamagedDiscs, CueSheets) {
 }
 
 TEST(DamagedDiscs, Folders) {
-    ScratchFolder folder;
+    TempFolder folder;
     const std::string root = iso_record(std::string(1, '\0'), 18, 2048, true) +
                              iso_record("DATA", 19, 2048, true) + iso_record("SYSTEM.CNF;1", 20, 3000);
     const std::vector<std::string> words = {
@@ -122,7 +122,7 @@ TEST(DamagedDiscs, Folders) {
 }
 
 TEST(DamagedDiscs, ChdTrackLists) {
-    ScratchFolder folder;
+    TempFolder folder;
     folder.write("a.bin", std::string(30 * SECTOR_BYTES, 'a'));
     folder.write("a.cue", "FILE a.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\nPOSTGAP 00:00:03\n"
                           "TRACK 02 AUDIO\nINDEX 00 00:00:10\nINDEX 01 00:00:15\nTRACK 03 AUDIO\nPREGAP "
@@ -132,8 +132,7 @@ TEST(DamagedDiscs, ChdTrackLists) {
         system(("chdman createcd -c none -i " + path + "/a.cue -o " + path + "/a.chd >" + path + "/log 2>&1")
                    .c_str()),
         0);
-    std::ifstream file(folder.path / "a.chd", std::ios::binary);
-    const std::string chd{std::istreambuf_iterator<char>(file), {}};
+    const std::string chd = folder.read("a.chd");
     const std::vector<std::string> words = {":0", ":1",    ":2",    ":-1",       ":99999999", ":4294967295",
                                             "V",  "AUDIO", "MODE1", "MODE2_RAW", " "};
     open_damaged([&](std::mt19937& random) {

@@ -3,12 +3,12 @@
 #include "devices/disc_image.h"
 
 #include "devices/cue_sheet.h"
-#include "support/scratch_folder.h"
+#include "support/temp_folder.h"
 
 #include <cstring>
 
 struct DiscImages : testing::Test {
-    ScratchFolder folder;
+    TempFolder folder;
     DiscImage image;
 
     // `count` sectors marked NAME0, NAME1, ... where their user data starts.

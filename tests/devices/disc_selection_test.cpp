@@ -2,7 +2,7 @@
 #include "devices/disc_selection.h"
 
 #include "devices/disc_identity.h"
-#include "support/scratch_folder.h"
+#include "support/temp_folder.h"
 
 namespace fs = std::filesystem;
 
@@ -106,7 +106,7 @@ TEST(DiscSelection, MountsWhatHoldsTheMostTracks) {
         {"a CHD", {{"G.cue", two_tracks}, {"G.chd", ""}}, "G.chd", "G.chd", "G.chd", "", ""},
     };
     for (const SelectionCase& c : cases) {
-        ScratchFolder folder;
+        TempFolder folder;
         for (const auto& [name, text] : c.files)
             folder.write(name, text.empty() ? std::string(2352, 'x') : text);
         const DiscImageSelection selection = disc_resolve_image_path(folder.path / c.requested);
@@ -143,7 +143,7 @@ TEST(DiscIdentity, SerialAndRegion) {
 }
 
 TEST(DiscIdentity, NetplayNeedsTheSameDisc) {
-    ScratchFolder folder;
+    TempFolder folder;
     folder.write("a.bin", std::string(1000 * 2352, 'x'));
     folder.write("a.cue", "FILE a.bin BINARY\n" + DATA_TRACK);
     // printf 'vantrel-toc-v1\ntracks=1\nleadout=1000\nt=1,a=0,start=0,pregap=0\n' | sha256sum

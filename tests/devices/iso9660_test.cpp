@@ -3,10 +3,10 @@
 #include "devices/iso9660.h"
 
 #include "support/iso_builder.h"
-#include "support/scratch_folder.h"
+#include "support/temp_folder.h"
 
 struct IsoFiles : testing::Test {
-    ScratchFolder folder;
+    TempFolder folder;
     DiscImage image;
     std::string bytes = std::string(30 * USER_DATA_BYTES, '\0');
 

@@ -2,6 +2,7 @@
 #include "devices/memory_cards.h"
 
 #include "port_talk.h"
+#include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -21,25 +22,15 @@ namespace fs = std::filesystem;
 
 struct MemoryCards : testing::Test {
     MemoryCards() {
-        char name[] = "/tmp/cards.XXXXXX";
-        folder = mkdtemp(name);
-        chmod(name, 0755);
+        chmod(folder.c_str(), 0755); // another user writes in it, too
         sio_reset();
     }
-    ~MemoryCards() override { fs::remove_all(folder); }
 
     void open(const MemcardPaths* paths = nullptr) { memcard_open_files(folder.c_str(), paths); }
     std::string card(int number) { return folder + "/card" + std::to_string(number) + ".mcd"; }
 
-    static std::string content(const std::string& path) {
-        std::ifstream file(path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-    static void put(const std::string& path, const std::string& text) {
-        std::ofstream(path, std::ios::binary) << text;
-    }
-
-    std::string folder;
+    const TempFolder temporary;
+    const std::string folder = temporary.path;
 };
 
 static std::vector<u8> write_command(u16 frame, u8 value, u8 wrong = 0) {
@@ -71,12 +62,12 @@ TEST_F(MemoryCards, WriteThenReadThenStatus) {
     EXPECT_EQ(transcript(0, {0x81, 'S', 0, 0, 0, 0, 0, 0}), "FF 00 5A 5D 04 00 00 80.");
     EXPECT_EQ(transcript(1, {0x81, 'S'}), "FF 08") << "the other card was not written";
     EXPECT_EQ(transcript(0, {0x81, 'X'}), "FF FF.");
-    EXPECT_EQ(content(card(1)).substr(0x102 * 128, 128), std::string(128, '\x33'));
+    EXPECT_EQ(read_file(card(1)).substr(0x102 * 128, 128), std::string(128, '\x33'));
 }
 
 TEST_F(MemoryCards, BadChecksumBadFrameAndAbortedCommand) {
     open();
-    const std::string before = content(card(1));
+    const std::string before = read_file(card(1));
     EXPECT_TRUE(transcript(0, write_command(5, 1, 0x10)).ends_with("4E."));
     EXPECT_TRUE(transcript(0, write_command(0x400, 1)).ends_with("FF."));
     EXPECT_EQ(transcript(0, read_command(0x400)),
@@ -85,12 +76,12 @@ TEST_F(MemoryCards, BadChecksumBadFrameAndAbortedCommand) {
     cut.resize(60);
     transcript(0, cut);
     EXPECT_EQ(transcript(0, {0x81, 'R', 0, 0}), "FF 00 5A 5D");
-    EXPECT_EQ(content(card(1)), before);
+    EXPECT_EQ(read_file(card(1)), before);
 }
 
 TEST_F(MemoryCards, NewCardIsFormatted) {
     open();
-    const std::string image = content(card(1));
+    const std::string image = read_file(card(1));
     ASSERT_EQ(image.size(), 131072u);
     for (int frame = 0; frame < 36; frame++) {
         u8 sum = 0;
@@ -106,14 +97,14 @@ TEST_F(MemoryCards, NewCardIsFormatted) {
 
 TEST_F(MemoryCards, UnusableFilesStayAsTheyAre) {
     const std::string longer(131073, 'x'), shorter(131071, 'y');
-    put(card(1), longer);
-    put(card(2), shorter);
+    write_file(card(1), longer);
+    write_file(card(2), shorter);
     open();
     EXPECT_FALSE(memcard_present(0) || memcard_present(1));
     EXPECT_EQ(transcript(0, {0x81, 'R'}), "FF. FF.");
     memcard_flush_all();
-    EXPECT_EQ(content(card(1)), longer);
-    EXPECT_EQ(content(card(2)), shorter);
+    EXPECT_EQ(read_file(card(1)), longer);
+    EXPECT_EQ(read_file(card(2)), shorter);
 
     fs::remove(card(1));
     fs::create_directory(card(1));
@@ -141,7 +132,7 @@ TEST_F(MemoryCards, LinkedCardKeepsItsLinkAndItsRights) {
     chmod(real.c_str(), 0600);
     transcript(0, write_command(70, 9));
     EXPECT_TRUE(fs::is_symlink(card(1)));
-    EXPECT_EQ(content(real)[70 * 128], 9);
+    EXPECT_EQ(read_file(real)[70 * 128], 9);
     EXPECT_EQ(fs::status(real).permissions(), fs::perms(0600));
 }
 
@@ -150,7 +141,7 @@ static std::string shown;
 TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     open();
     memcard_set_notice([](const char* text) { shown = text; });
-    const std::string before = content(card(1));
+    const std::string before = read_file(card(1));
     fs::remove(card(1));
     fs::create_directories(card(1) + "/in the way");
     EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("47."));
@@ -159,14 +150,14 @@ TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     memcard_flush_all();
     std::string expected = before;
     std::fill_n(expected.begin() + 70 * 128, 128, 9);
-    EXPECT_EQ(content(card(1)), expected);
+    EXPECT_EQ(read_file(card(1)), expected);
 }
 
 TEST_F(MemoryCards, ProtectedFileIsNotReplaced) {
     open();
     chmod(card(1).c_str(), 0444);
     chmod(folder.c_str(), 0777);
-    const std::string before = content(card(1));
+    const std::string before = read_file(card(1));
     const pid_t child = fork();
     if (!child) {
         if (geteuid() == 0 && seteuid(65534) != 0) _exit(2);
@@ -178,15 +169,15 @@ TEST_F(MemoryCards, ProtectedFileIsNotReplaced) {
     int status;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
-    EXPECT_EQ(content(card(1)), before);
+    EXPECT_EQ(read_file(card(1)), before);
 }
 
 TEST_F(MemoryCards, FullDiskStillTakesTheSave) {
     if (mount("cards", folder.c_str(), "tmpfs", 0, "size=280k") != 0) GTEST_SKIP() << "no right to mount";
     open();
-    put(folder + "/filler", std::string(100000, 'f'));
+    std::ofstream(folder + "/filler") << std::string(100000, 'f'); // as much as fits
     transcript(0, write_command(70, 9));
-    const std::string saved = content(card(1));
+    const std::string saved = read_file(card(1));
     umount2(folder.c_str(), MNT_DETACH);
     ASSERT_EQ(saved.size(), 131072u);
     EXPECT_EQ(saved[70 * 128], 9);

@@ -2,11 +2,12 @@
 // differently, so that a pixel in a hundred may be two or three levels off; all others agree within one.
 #include "devices/mdec.h"
 
+#include "support/files.h"
+#include "support/raw_sector.h"
+
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <vector>
 
 extern "C" {
@@ -15,11 +16,6 @@ extern "C" {
 }
 
 enum { WIDTH = 96, HEIGHT = 64, FRAMES = 6, SECTORS = 4, BLOCKS = WIDTH * HEIGHT / 256 * 6 };
-
-static std::vector<u8> content(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 static void set_tables() {
     static const i16 scale[64] = {MOVIE_SCALE};
@@ -57,16 +53,11 @@ static size_t place_of(int number, int& stride) {
     return (size_t)((y * 16 + (part - 2) / 2 * 8) * stride + x * 16 + (part - 2) % 2 * 8);
 }
 
-static void write_raw_sectors(const std::vector<u8>& movie, const std::string& path) {
-    std::ofstream out(path, std::ios::binary);
-    for (size_t at = 0; at < movie.size(); at += 2048) {
-        u8 sector[2352] = {};
-        memset(sector + 1, 0xFF, 10);
-        sector[15] = 2;
-        sector[18] = sector[22] = 0x08;
-        memcpy(sector + 24, &movie[at], 2048);
-        out.write((const char*)sector, sizeof sector);
-    }
+static std::string raw_sectors(const std::string& movie) {
+    std::string sectors;
+    for (size_t at = 0; at < movie.size(); at += 2048)
+        sectors += sector_head((u32)at / 2048) + movie.substr(at, 2048) + std::string(280, '\0');
+    return sectors;
 }
 
 TEST(Movie, EveryPlaneWithinOneLevelOfFfmpegs) {
@@ -77,14 +68,14 @@ TEST(Movie, EveryPlaneWithinOneLevelOfFfmpegs) {
         "rawvideo - | " MOVIE_MAKER " 96 64 4 > '" +
         folder + "/movie.str'";
     ASSERT_EQ(system(make.c_str()), 0);
-    const std::vector<u8> movie = content(folder + "/movie.str");
+    const std::string movie = read_file(folder + "/movie.str");
     ASSERT_EQ(movie.size(), (size_t)FRAMES * SECTORS * 2048);
-    write_raw_sectors(movie, folder + "/movie.bin");
+    write_file(folder + "/movie.bin", raw_sectors(movie));
     ASSERT_EQ(system(("ffmpeg -v error -y -f psxstr -i '" + folder + "/movie.bin' -f rawvideo '" + folder +
                       "/ffmpeg.yuv'")
                          .c_str()),
               0);
-    const std::vector<u8> expected = content(folder + "/ffmpeg.yuv");
+    const std::string expected = read_file(folder + "/ffmpeg.yuv");
     ASSERT_EQ(expected.size(), (size_t)FRAMES * WIDTH * HEIGHT * 3 / 2);
 
     int beyond_one = 0;
@@ -103,7 +94,7 @@ TEST(Movie, EveryPlaneWithinOneLevelOfFfmpegs) {
         ASSERT_GE(pixels.size(), (size_t)BLOCKS * 64);
         for (int block = 0; block < BLOCKS; block++) {
             int stride;
-            const u8* wanted = &expected[frame * WIDTH * HEIGHT * 3 / 2 + place_of(block, stride)];
+            const u8* wanted = (const u8*)&expected[frame * WIDTH * HEIGHT * 3 / 2 + place_of(block, stride)];
             for (int i = 0; i < 64; i++) {
                 const int off =
                     std::abs(pixels[(size_t)block * 64 + (size_t)i] - wanted[i / 8 * stride + i % 8]);

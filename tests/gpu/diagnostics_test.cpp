@@ -3,9 +3,7 @@
 
 #include "frontend/host_services.h"
 #include "gpu/diagnostics.h"
-
-#include <fstream>
-#include <iterator>
+#include "support/files.h"
 
 using Diagnostics = Gpu;
 
@@ -37,10 +35,8 @@ TEST_F(Diagnostics, SpriteTrace) {
         gp0({0x28000000, at(-5, (int)frame_number), at(9, 2), at(3, 4), at(5, 6), 0xE1000000});
     EXPECT_EQ(gpu_sprite_trace_count(), 3u);
     EXPECT_EQ(gpu_sprite_trace_write(2, 2, path.c_str()), 1);
-    std::ifstream file(path);
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}),
-              "frame,src_addr,cam_x,cam_y,x,y,xmin,xmax,base_x,opcode,tagged\n"
-              "2,0x00001234,0,0,-5,2,-5,9,0,0x28,0\n");
+    EXPECT_EQ(read_file(path), "frame,src_addr,cam_x,cam_y,x,y,xmin,xmax,base_x,opcode,tagged\n"
+                               "2,0x00001234,0,0,-5,2,-5,9,0,0x28,0\n");
     EXPECT_EQ(gpu_sprite_trace_write(0, 9, "/nowhere/trace.csv"), -1);
     EXPECT_EQ(gpu_sprite_trace_write(0, 9, "/dev/full"), -1);
 }

@@ -8,12 +8,11 @@
 #include "core/memory_bus.h"
 #include "devices/boot_executable.h"
 #include "recompiled/generated_module.h"
+#include "support/files.h"
 
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
-#include <iterator>
 #include <vector>
 
 namespace {
@@ -80,8 +79,8 @@ int replace_shell(CpuContext* ctx, u32 physical) {
 } // namespace
 
 void exe_start_arm(const char* path) {
-    std::ifstream file(path, std::ios::binary);
-    exe.assign(std::istreambuf_iterator<char>(file), {});
+    const std::string content = read_file(path);
+    exe.assign(content.begin(), content.end());
     if (exe.size() <= EXE_HEADER_BYTES || memcmp(exe.data(), "PS-X EXE", 8) ||
         (exe_word(LOAD_ADDRESS) & guest_ram_mask) + exe.size() - EXE_HEADER_BYTES > guest_ram_size) {
         fprintf(stderr, "guest_run: %s is no PS-X EXE that fits into memory\n", path);

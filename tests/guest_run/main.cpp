@@ -27,16 +27,14 @@
 #include "frontend/host_services.h"
 #include "gpu/dma.h"
 #include "gpu/gpu.h"
+#include "support/files.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <getopt.h>
-#include <iterator>
 #include <string>
 #include <unistd.h>
 
@@ -95,14 +93,9 @@ void copy_text() {
     fflush(stdout);
 }
 
-std::string file_text(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 int check_text() {
     if (options.expect.empty()) return 0;
-    const std::string expected = file_text(options.expect);
+    const std::string expected = read_file(options.expect);
     if (printed == expected) return 0;
     const auto at = std::mismatch(printed.begin(), printed.end(), expected.begin(), expected.end()).first;
     fprintf(stderr, "guest_run: the text differs from %s in line %ld\n", options.expect.c_str(),

@@ -4,10 +4,9 @@
 #include "core/guest_memory.h"
 #include "core/interpreter.h"
 #include "core/root_counters.h"
+#include "support/files.h"
 #include <cstring>
 #include <elf.h>
-#include <fstream>
-#include <iterator>
 #include <stdexcept>
 #include <vector>
 
@@ -23,8 +22,7 @@ void bare_machine_power_on() {
 }
 
 u32 bare_machine_load(const std::string& elf_path) {
-    std::ifstream file(elf_path, std::ios::binary);
-    const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+    const std::string bytes = read_file(elf_path);
     Elf32_Ehdr header;
     if (bytes.size() < sizeof header) throw std::runtime_error("no guest program at " + elf_path);
     std::memcpy(&header, bytes.data(), sizeof header);

@@ -9,7 +9,8 @@
 #include "devices/disc_image.h"
 #include "gpu/dma.h"
 #include "support/bare_machine.h"
-#include "support/scratch_folder.h"
+#include "support/raw_sector.h"
+#include "support/temp_folder.h"
 
 #include <cstring>
 #include <random>
@@ -17,21 +18,16 @@
 
 using Bytes = std::vector<u8>;
 
-inline u8 bcd(u32 value) { return (u8)(value / 10 * 16 + value % 10); }
-
 // A Mode 2 sector of noise; `submode` 8 is data.
 inline std::string noise_sector(u32 lba, u8 submode = 8) {
     std::mt19937 random(lba);
-    std::string sector("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12);
-    for (u8 byte : {bcd((lba + 150) / 4500), bcd((lba + 150) / 75 % 60), bcd((lba + 150) % 75), (u8)2})
-        sector += (char)byte;
-    for (u8 byte : {(u8)0, (u8)0, submode, (u8)0, (u8)0, (u8)0, submode, (u8)0}) sector += (char)byte;
+    std::string sector = sector_head(lba, submode);
     while (sector.size() < SECTOR_BYTES) sector += (char)random();
     return sector;
 }
 
 struct DriveGuest : testing::Test {
-    ScratchFolder folder;
+    TempFolder folder;
 
     void insert_data_disc(u32 sectors) {
         std::string bytes;

@@ -9,13 +9,12 @@
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
 #include "core/scheduler.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <functional>
-#include <iterator>
 
 struct HostGuest : testing::Test {
     static inline std::function<void(CpuContext*, u32 pc)> guest;
@@ -69,8 +68,5 @@ struct HostGuest : testing::Test {
         psx_rfe_unwind(c);
     }
 
-    static std::string crash_note() {
-        std::ifstream file("psx_crash.txt");
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
+    static std::string crash_note() { return read_file("psx_crash.txt"); }
 };

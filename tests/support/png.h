@@ -24,7 +24,7 @@ inline bool write_png(const std::string& path, const u32* pixels, u32 width, u32
     }
     uLongf packed_size = compressBound(rows.size());
     std::vector<u8> packed(packed_size);
-    if (compress2(packed.data(), &packed_size, rows.data(), rows.size(), 6) != Z_OK) return false;
+    if (compress2(packed.data(), &packed_size, rows.data(), rows.size(), Z_BEST_SPEED) != Z_OK) return false;
     packed.resize(packed_size);
 
     std::vector<u8> header;

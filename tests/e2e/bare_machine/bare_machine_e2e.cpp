@@ -3,16 +3,11 @@
 #include "core/fatal_stop.h"
 #include "core/memory_bus.h"
 #include "support/bare_machine.h"
+#include "support/files.h"
 #include <cstdlib>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <sstream>
 #include <unistd.h>
-
-static std::string contents(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 TEST(BareMachine, ProgramsPrintWhatTheHostPrints) {
     std::istringstream names(PROGRAMS);
@@ -20,8 +15,8 @@ TEST(BareMachine, ProgramsPrintWhatTheHostPrints) {
         const std::string expected = OUT_FOLDER "/" + name + "_host.txt";
         ASSERT_EQ(std::system((PROGRAM_FOLDER "/bare_" + name + "_host > " + expected).c_str()), 0);
         const std::string printed = bare_machine_printed(PROGRAM_FOLDER "/bare_" + name + ".elf");
-        std::ofstream(OUT_FOLDER "/" + name + ".txt", std::ios::binary) << printed;
-        EXPECT_EQ(printed, contents(expected)) << name;
+        write_file(OUT_FOLDER "/" + name + ".txt", printed);
+        EXPECT_EQ(printed, read_file(expected)) << name;
         EXPECT_FALSE(printed.empty());
     }
 }

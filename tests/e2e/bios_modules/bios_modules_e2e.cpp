@@ -16,6 +16,7 @@
 #include "gpu/gpu.h"
 #include "guest_run/exe_start.h"
 #include "recompiled/generated_module.h"
+#include "support/files.h"
 #include "text_ring.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +24,6 @@
 
 #include <chrono>
 #include <cstring>
-#include <fstream>
 #include <functional>
 #include <map>
 
@@ -102,11 +102,6 @@ void on_frame() {
     _exit(1);
 }
 
-std::string file_text(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 std::string printed; // by the last run
 
 Outcome run(const Scenario& wanted) {
@@ -122,10 +117,10 @@ Outcome run(const Scenario& wanted) {
     }
     close(ends[1]);
     Outcome counted{};
-    EXPECT_EQ(read(ends[0], &counted, sizeof counted), (ssize_t)sizeof counted) << file_text("printed.txt");
+    EXPECT_EQ(read(ends[0], &counted, sizeof counted), (ssize_t)sizeof counted) << read_file("printed.txt");
     close(ends[0]);
     waitpid(child, nullptr, 0);
-    printed = file_text("printed.txt");
+    printed = read_file("printed.txt");
     return counted;
 }
 

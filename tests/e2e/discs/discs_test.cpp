@@ -5,26 +5,17 @@
 #include "devices/disc_image.h"
 #include "devices/disc_selection.h"
 #include "devices/iso9660.h"
+#include "support/files.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <fstream>
-#include <iterator>
 #include <random>
 
 namespace fs = std::filesystem;
 
 static const fs::path out = OUT;
-
-static std::string read_file(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-static void write_file(const fs::path& path, const std::string& bytes) {
-    std::ofstream(path, std::ios::binary) << bytes;
-}
 
 static std::string noise(size_t length) {
     static std::mt19937 random(9);
