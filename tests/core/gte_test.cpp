@@ -4,6 +4,8 @@
 #include "core/gte.h"
 #include "core/pipeline_timing.h"
 #include "support/temp_folder.h"
+#include <gtest/gtest.h>
+
 #include <array>
 #include <cstring>
 #include <random>

@@ -8,6 +8,8 @@
 #include "support/iso_builder.h"
 #include "support/temp_folder.h"
 
+#include <gtest/gtest.h>
+
 #include <chrono>
 #include <cstring>
 #include <random>

@@ -5,6 +5,8 @@
 #include "devices/cue_sheet.h"
 #include "support/temp_folder.h"
 
+#include <gtest/gtest.h>
+
 #include <cstring>
 
 struct DiscImages : testing::Test {

@@ -4,6 +4,10 @@
 #include "devices/disc_identity.h"
 #include "support/temp_folder.h"
 
+#include <gtest/gtest.h>
+
+#include <vector>
+
 namespace fs = std::filesystem;
 
 static const std::string DATA_TRACK = "TRACK 01 MODE2/2352\nINDEX 01 00:00:00\n";

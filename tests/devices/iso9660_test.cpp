@@ -5,6 +5,8 @@
 #include "support/iso_builder.h"
 #include "support/temp_folder.h"
 
+#include <gtest/gtest.h>
+
 struct IsoFiles : testing::Test {
     TempFolder folder;
     DiscImage image;

@@ -12,6 +12,8 @@
 #include "support/raw_sector.h"
 #include "support/temp_folder.h"
 
+#include <gtest/gtest.h>
+
 #include <cstring>
 #include <random>
 #include <vector>
