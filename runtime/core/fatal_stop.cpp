@@ -11,6 +11,7 @@
 #include "core/later_services.h"
 #include "core/memory_bus.h"
 #include "frontend/host_services.h"
+#include "frontend/memory_samples.h"
 #include "recompiled/generated_module.h"
 #include <algorithm>
 #include <fcntl.h>

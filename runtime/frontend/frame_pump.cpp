@@ -9,6 +9,7 @@
 #include "frontend/host_services.h"
 #include "frontend/host_window.h"
 #include "frontend/later_services.h"
+#include "frontend/memory_samples.h"
 #include "frontend/pacing.h"
 #include "frontend/pad_capture.h"
 #include "frontend/presentation.h"
@@ -57,6 +58,7 @@ void frame_pump() {
     restored_this_frame_clear();
     frame_number++;
     if (exit_requested) end_program(nullptr); // the signal's handler has named the origin
+    memory_sample_tick();
     overlay_capture_frame_tick();
     overlay_autocompile_poll();
     if (!headless_mode) handle_events();

@@ -22,6 +22,4 @@ extern i32 present_vsync_disabled;
 
 void show_message(const char* title, const char* text);
 
-int mem_samples_json(char* buffer, int size); // memory use over the run; returns the length
-
 C_LINKAGE_END
