@@ -73,7 +73,9 @@ static void count_lap(int laps_before) {
     sound_beep();
 }
 
-void race_step(u32 buttons) {
+/* Stands where the runtime counts the calls of a game's function for each frame. */
+asm(".globl __placed_offset\n__placed_offset = 0xA954");
+__attribute__((section(".placed"))) void race_step(u32 buttons) {
     const int laps_before = race.player.laps;
     race.steps++;
     if (race.demo && buttons & (PAD_START | PAD_CROSS)) {

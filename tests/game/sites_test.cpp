@@ -1,5 +1,7 @@
 // Hooks and widened tests act at their place in the code, whether it runs compiled or interpreted.
 #include "core/cpu_context.h"
+#include "core/diagnostics_counters.h"
+#include "core/game_addresses.h"
 #include "core/interpreter_sites.h"
 #include "core/later_services.h"
 #include "core/memory_bus.h"
@@ -79,6 +81,14 @@ TEST_P(Sites, an_instruction_hook_runs_before_its_instruction) {
 
 INSTANTIATE_TEST_SUITE_P(Code, Sites, testing::Values("compiled", "interpreted"),
                          [](const auto& info) { return std::string(info.param); });
+
+TEST(FrameFunction, is_counted_for_each_frame) {
+    load();
+    psx_write32(0xA0, 0x03E00008); // the BIOS answers every call by returning
+    EXPECT_EQ(function("race_step"), GAME_FRAME_FUNCTION);
+    for (int i = 0; i < 3; i++) call(function("race_step"));
+    EXPECT_EQ(dispatch_8001A954.current_count, 3u);
+}
 
 TEST(FunctionHook, may_take_the_place_of_its_function) {
     load();

@@ -10,14 +10,14 @@ modes = {"compiled": {}, "interpreted": {"PSX_FORCE_INTERP": "1"}, "precise": {"
 select_scenes = ["20 1", "400 1 select up", "420 1", "520 1 select right", "540 1", "700 1 select down", "720 1"]
 
 
-def play(name, frames, pads=()):
+def play(name, frames, pads=(), until=()):
     runs = {}
     for mode, switches in modes.items():
         out = os.path.join(folder, name + "_" + mode)
         os.makedirs(out, exist_ok=True)
         with open(os.path.join(out, "pads.txt"), "w") as script:
             script.writelines(line + "\n" for line in pads)
-        command = [runner, "--frames", str(frames), "--pads", script.name, "--out", out, disc]
+        command = [runner, "--frames", str(frames), "--pads", script.name, "--out", out, *until, disc]
         runs[mode] = subprocess.Popen(command, env={**os.environ, **switches}, text=True, stdout=subprocess.PIPE,
                                       stderr=subprocess.PIPE)
     texts = {}
@@ -34,5 +34,5 @@ def play(name, frames, pads=()):
 
 
 assert len(re.findall(r"^step \d+ race ", play("race", 600), re.M)) >= 4
-scenes = re.findall(r"^scene (\w+) ", play("scenes", 1700, select_scenes), re.M)
+scenes = re.findall(r"^scene (\w+) ", play("scenes", 5000, select_scenes, ["--until", "scene disc"]), re.M)
 assert scenes == ["compute", "picture", "disc"], scenes
