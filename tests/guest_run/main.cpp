@@ -53,7 +53,8 @@ const char* const USAGE =
     "  --disc-speed N   1 as the console's, 2 and 4 times as fast, 0 as fast as it goes\n"
     "  --swap N:FILE    open the lid in frame N and put another disc image in\n"
     "  --frames N       end after N frames (600)\n"
-    "  --until TEXT     end well when the guest has printed TEXT, badly when the frames run out before\n"
+    "  --until TEXT     end well when the guest has printed a line with TEXT, badly when the frames run out "
+    "before\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
@@ -132,14 +133,19 @@ void swap_disc() {
     cdrom_swap_disc(2);
 }
 
+// The guest may be in the middle of a line when a frame ends.
+bool whole_line_printed(const std::string& text) {
+    const size_t at = text.empty() ? std::string::npos : printed.find(text);
+    return at != std::string::npos && printed.find('\n', at + text.size() - 1) != std::string::npos;
+}
+
 void on_frame() {
     frame_number++;
     restored_this_frame_clear();
     pad_script_frame(frame_number);
     copy_text();
     if (frame_number == options.swap_frame) swap_disc();
-    if (!options.until.empty() && printed.find(options.until) != std::string::npos)
-        end_run("text printed", 0);
+    if (whole_line_printed(options.until)) end_run("text printed", 0);
     if (exit_requested) end_run("signal", 1);
     if (frame_number >= options.frames)
         end_run(options.until.empty() ? "all frames run" : "text not printed", options.until.empty() ? 0 : 1);
