@@ -47,6 +47,7 @@ u32 scene_compute(void) {
     }
     const u32 words[4] = {1, 20, 300, 4000};
     sum = checksum_add(sum, sum_of_four(words, 5) + sum_of_two(words, 6) + sum_of_one(words, 7));
+    sum = checksum_add(sum, countdown(9) + countdown_on(8, 70) + countdown_half(7, 600));
     for (int i = 0; i < 50; i++) {
         sum = checksum_add(sum, rewrite_and_call(i * 7));
         EnterCriticalSection();

@@ -46,6 +46,21 @@ sum_of_one:
     addu    $v0, $a1, $t0
     .end sum_of_one
 
+    .globl countdown, countdown_on, countdown_half
+    .ent countdown
+countdown:
+    move    $a1, $zero
+countdown_on:
+    addiu   $a1, $a1, 3
+1:  addu    $a1, $a1, $a0
+countdown_half:
+    addiu   $a0, $a0, -1
+    bgtz    $a0, 1b
+    sll     $a1, $a1, 1
+    jr      $ra
+    move    $v0, $a1
+    .end countdown
+
     .globl add_rewritten, rewritten_instruction
     .ent add_rewritten
 add_rewritten:

@@ -14,6 +14,11 @@ unsigned sum_of_four(const unsigned* words, unsigned start);
 unsigned sum_of_two(const unsigned* words, unsigned start);
 unsigned sum_of_one(const unsigned* words, unsigned start);
 
+/* One loop that is entered in three places. */
+unsigned countdown(int steps);
+unsigned countdown_on(int steps, unsigned sum);
+unsigned countdown_half(int steps, unsigned sum);
+
 /* Adds a number that stands in the instruction itself. */
 extern unsigned rewritten_instruction;
 int add_rewritten(int value);
