@@ -27,6 +27,7 @@ function(add_game_module name guest_program)
   generated_sources(sources ${folder} ${name} ${GENERATED_PARTS})
   add_custom_command(
     OUTPUT ${sources}
+    BYPRODUCTS ${folder}/${name}.h
     COMMAND recompiler game --exe ${exe} --out ${folder} --stem ${name} --parts ${GENERATED_PARTS}
     DEPENDS recompiler ${guest_program} ${exe}
     COMMENT "Recompiling ${guest_program}"
@@ -39,6 +40,7 @@ function(add_described_game_module name game_folder parts dependencies)
   generated_sources(sources ${folder} ${name} ${parts})
   add_custom_command(
     OUTPUT ${sources}
+    BYPRODUCTS ${folder}/${name}.h
     COMMAND recompiler game --folder ${game_folder} --out ${folder} --stem ${name} --parts ${parts}
     DEPENDS recompiler ${dependencies}
     COMMENT "Recompiling the game in ${game_folder}"
@@ -52,6 +54,7 @@ function(add_bios_module name guest_program text)
   generated_sources(sources ${folder} ${name} ${GENERATED_PARTS})
   add_custom_command(
     OUTPUT ${sources}
+    BYPRODUCTS ${folder}/${name}.h
     COMMAND recompiler bios --image ${image} --out ${folder} --stem ${name} --name ${text} --linked --parts
             ${GENERATED_PARTS} ${ARGN}
     DEPENDS recompiler ${guest_program} ${image}

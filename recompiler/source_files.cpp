@@ -6,18 +6,20 @@
 #include <stdexcept>
 
 SourceFiles::SourceFiles(std::filesystem::path folder, std::string stem, Binding binding, u32 parts)
-    : folder(std::move(folder)), stem(std::move(stem)), parts(parts) {
+    : folder(std::move(folder)), stem(std::move(stem)), parts(parts), linked(binding == Binding::linked) {
     heading = fmt::format("// Generated from guest code; changes are lost.\n"
                           "#include \"recompiled/{}_binding.h\"\n"
                           "#include \"recompiled/instruction_forms.h\"\n"
                           "#include \"{}.h\"\n\n",
-                          binding == Binding::linked ? "linked" : "table", this->stem);
+                          linked ? "linked" : "table", this->stem);
 }
 
 void SourceFiles::add_function(std::string text) { functions.push_back(std::move(text)); }
 
+// Several linked modules may hold the same guest address.
 void SourceFiles::declare(const std::string& function) {
-    declarations += fmt::format("void {}(CpuContext* ctx);\n", function);
+    const std::string symbol = linked ? fmt::format(" __asm__(\"{}.{}\")", stem, function) : "";
+    declarations += fmt::format("void {}(CpuContext* ctx){};\n", function, symbol);
 }
 
 void SourceFiles::write(const std::string& tables) {

@@ -34,6 +34,7 @@ class SourceFiles {
     std::string stem;
     std::string heading, declarations;
     u32 parts;
+    bool linked;
     std::vector<std::string> functions;
 };
 

@@ -5,6 +5,7 @@
 
 const RuntimeAbiTable* runtime_table;
 const BiosModuleHostTable* host_table;
+u32 own_cycles;
 
 EXPORTED u32 psx_bios_module_abi(void) { return BIOS_MODULE_ABI; }
 EXPORTED u32 psx_bios_module_codegen_hash(void) { return CODEGEN_HASH; }

@@ -13,8 +13,8 @@
 extern const RuntimeAbiTable* runtime_table __attribute__((visibility("hidden")));
 extern const BiosModuleHostTable* host_table __attribute__((visibility("hidden")));
 
-// Cycles of the running function that the clock doesn't know yet. None are left when it calls out or ends.
-static u32 own_cycles;
+// Cycles that the clock doesn't know yet. None are left when the running function calls out or ends.
+extern u32 own_cycles __attribute__((visibility("hidden")));
 
 SUPPORT_ROUTINE void charge_instruction(u32 n) { own_cycles += n; }
 

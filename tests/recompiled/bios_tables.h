@@ -1,4 +1,4 @@
-// The dispatch table of the built-in BIOS module, which its generated file keeps to itself.
+// What bios_tables.c opens up of a module.
 #pragma once
 
 #include "recompiled/generated_module.h"
@@ -8,5 +8,6 @@ C_LINKAGE_BEGIN
 u32 bios_entry_count(void);
 u32 bios_entry_address(u32 index);        // where its code runs
 GeneratedFunction* bios_function(u32 pc); // null = the module has no entry there
+void bios_forget_cycles(void);            // after a run that was cut off
 
 C_LINKAGE_END

@@ -1,17 +1,21 @@
 // The C that the generator writes against the interpreter: a guest program made of every kind of code in the
-// form of a game, and every function of our BIOS.
+// form of a game, and every function of our BIOS in both of its layouts.
 #include "bios_tables.h"
+#include "core/abi_table.h"
 #include "core/bios_modules.h"
 #include "core/code_guards.h"
 #include "core/cycle_clock.h"
+#include "core/exception_entries.h"
 #include "core/guest_memory.h"
 #include "core/interpreter.h"
 #include "core/interrupt_poll.h"
+#include "recompiled/instruction_support.h"
 #include "recompiler/bios_study.h"
 #include "recompiler/discovery.h"
 #include "support/side_by_side.h"
 
 #include <cstring>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <set>
 
@@ -83,8 +87,16 @@ TEST(CompiledCode, ProgramComputesWhatTheHostsOwnBuildDoes) {
     EXPECT_EQ(interp_instruction_count, 0u);
 }
 
-TEST(CompiledCode, BiosAgreesWithTheInterpreterFromEveryEntryAndLabel) {
-    const BiosImage image = study_bios(OPENBIOS_IMAGE, "OPENBIOS", true);
+// What a BIOS module opens up for these tests.
+struct BiosTables {
+    decltype(&bios_entry_count) entry_count;
+    decltype(&bios_entry_address) entry_address;
+    decltype(&bios_function) function;
+    decltype(&bios_forget_cycles) forget_cycles;
+};
+
+static void compare_bios(const BiosTables& tables, const char* path, bool shipped) {
+    const BiosImage image = study_bios(path, "tested", shipped);
     const GuestCode guest = guest_code_of(image);
     const Discovery found = discover(guest, {});
     const std::set<u32> unknown(found.unknown_targets.begin(), found.unknown_targets.end());
@@ -96,7 +108,8 @@ TEST(CompiledCode, BiosAgreesWithTheInterpreterFromEveryEntryAndLabel) {
     copy_to_ram(physical(shell_run), image.bytes.data() + image.shell_rom_offset, image.shell_bytes);
 
     side_by_side::CompiledCode code;
-    code.find = [&](u32 pc, u32*) { return unknown.count(pc) ? nullptr : bios_function(pc); };
+    code.find = [&](u32 pc, u32*) { return unknown.count(pc) ? nullptr : tables.function(pc); };
+    code.begin = tables.forget_cycles;
     code.polls_between_functions = true;
     code.begins_function = [&](u32 pc) {
         const Function* const function = found.function_at(pc);
@@ -105,8 +118,41 @@ TEST(CompiledCode, BiosAgreesWithTheInterpreterFromEveryEntryAndLabel) {
     code.code = {{image.kernel.start, image.kernel.end},
                  {physical(shell_run), physical(shell_run) + image.shell_bytes}};
     std::vector<u32> entries;
-    for (u32 i = 0; i < bios_entry_count(); i++)
-        if (!unknown.count(bios_entry_address(i))) entries.push_back(bios_entry_address(i));
+    for (u32 i = 0; i < tables.entry_count(); i++)
+        if (!unknown.count(tables.entry_address(i))) entries.push_back(tables.entry_address(i));
     ASSERT_GT(entries.size(), 2000u);
-    compare_everywhere(code, entries, 10);
+    compare_everywhere(code, entries, 20);
+}
+
+TEST(CompiledCode, BiosAgreesWithTheInterpreterFromEveryEntryAndLabel) {
+    compare_bios({bios_entry_count, bios_entry_address, bios_function, bios_forget_cycles}, OPENBIOS_IMAGE,
+                 true);
+}
+
+template <typename Function> static Function* exported(void* library, Function*, const char* name) {
+    return (Function*)dlsym(library, name);
+}
+
+TEST(CompiledCode, ModuleBuiltForTablesAgreesToo) {
+    void* const library = dlopen(LAYOUT_B_MODULE, RTLD_NOW);
+    ASSERT_NE(library, nullptr) << dlerror();
+    static RuntimeAbiTable runtime = *psx_runtime_abi_table();
+    runtime.psx_native_irq_poll_at = [](CpuContext* ctx, u32 pc) { // whether or not an interrupt is due
+        checkpoint_target_pc = pc;
+        psx_checkpoint(ctx);
+    };
+    runtime.psx_native_add_cycles = charge_cycles; // this file's copy ends a run that takes too long
+    static BiosModuleHostTable host{};
+    host.size = sizeof host;
+    host.overflow_exception = psx_overflow_exception;
+    host.break_exception = psx_break_exception;
+    host.address_error = psx_address_error;
+    host.guest_ram_mask = &guest_ram_mask;
+    int (*init)(const RuntimeAbiTable*, const BiosModuleHostTable*) = nullptr;
+    ASSERT_TRUE(exported(library, init, "psx_bios_module_init")(&runtime, &host));
+    compare_bios({exported(library, bios_entry_count, "bios_entry_count"),
+                  exported(library, bios_entry_address, "bios_entry_address"),
+                  exported(library, bios_function, "bios_function"),
+                  exported(library, bios_forget_cycles, "bios_forget_cycles")},
+                 LAYOUT_B_IMAGE, false);
 }

@@ -50,10 +50,17 @@ bool in_ram(u32 address) { return address < 0xC0000000 && (address & 0x1FFFFFFF)
     longjmp(stop, 1);
 }
 
+// Memory answers for itself.
+bool is_device(u32 address) {
+    const u32 physical = address & 0x1FFFFFFF;
+    return run && physical >= RAM_BYTES_MAX && (physical & 0x1FF80000) != 0x1FC00000 &&
+           (physical & 0x1FFFFC00) != 0x1F800000;
+}
+
 void note_store(u32 address, u32 value, u32 width) {
     run->stores = mix(mix(run->stores, (u64)address << 32 | value), width);
     if (!in_ram(address)) { // a device sees when it happens
-        run->stores = mix(run->stores, psx_current_cycle());
+        if (is_device(address)) run->stores = mix(run->stores, psx_current_cycle());
         return;
     }
     const u32 offset = address & 0x1FFFFFFF & guest_ram_mask;
@@ -219,6 +226,7 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
         record(&ctx, polls, [&](CpuContext* c) { run_interpreted(code, c, entry, polls); });
     memcpy(icache_tags, tags, sizeof tags);
     ctx = start;
+    code.begin();
     const Run compiled = record(&ctx, polls, [&](CpuContext* c) { run_compiled(code, c, entry, polls); });
 
     totals.runs++;
@@ -244,10 +252,9 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     return {};
 }
 
-// Memory answers for itself.
-bool is_device(u32 address) {
-    return run && !in_ram(address) && (address & 0x1FF80000) != 0x1FC00000 &&
-           (address & 0x1FFFFC00) != 0x1F800000;
+// Inlined word loads take RAM's echo at 0xC0000000 for RAM, the bus doesn't. No guest looks there.
+u32 readable(u32 address) {
+    return run && (address & 0x1FFFFFFF) < RAM_BYTES_MAX ? address & 0x1FFFFFFF : address;
 }
 
 u32 device_answer(u32 address) { return (u32)mix(address, psx_current_cycle()); }
@@ -265,13 +272,13 @@ int __real_psx_checkpoint(CpuContext* ctx);
 void __real_run_due_events();
 
 u32 __wrap_psx_read32(u32 address) {
-    return is_device(address) ? device_answer(address) : __real_psx_read32(address);
+    return is_device(address) ? device_answer(address) : __real_psx_read32(readable(address));
 }
 u32 __wrap_psx_read16(u32 address) {
-    return is_device(address) ? device_answer(address) & 0xFFFF : __real_psx_read16(address);
+    return is_device(address) ? device_answer(address) & 0xFFFF : __real_psx_read16(readable(address));
 }
 u32 __wrap_psx_read8(u32 address) {
-    return is_device(address) ? device_answer(address) & 0xFF : __real_psx_read8(address);
+    return is_device(address) ? device_answer(address) & 0xFF : __real_psx_read8(readable(address));
 }
 
 int __wrap_psx_checkpoint(CpuContext* ctx) {

@@ -18,6 +18,7 @@ namespace side_by_side {
 struct CompiledCode {
     // The host function for a guest address and what it wants in resume_pc; null = no code of this module.
     std::function<GeneratedFunction*(u32 pc, u32* resume_pc)> find;
+    std::function<void()> begin = [] {}; // before each run
     std::function<bool(u32 pc)> begins_function;
     bool polls_between_functions; // when one runs into the next (BIOS code)
     // Goes on at `pc` in place of calling the function; only the places where it comes back are compared
