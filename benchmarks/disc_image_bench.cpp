@@ -61,9 +61,9 @@ int main() {
         file = std::min(file, read_sectors(bin, 1, nullptr));
     }
     read_sectors(chd, 2, &alternating);
-    print_figure("disc: CHD sectors in sequence", SECTORS / through_image, "sectors/s");
-    print_figure("disc: time against a bare libchdr loop", through_image / bare, "times");
-    print_figure("disc: hunks read per sector, in sequence", sequential, "");
-    print_figure("disc: hunks read per sector, two places", alternating, "");
-    print_figure("disc: .bin sectors in sequence", SECTORS / file, "sectors/s");
+    print_figure("disc.chd_sectors", SECTORS / through_image, "sectors/s");
+    print_figure("disc.chd_against_bare_library", through_image / bare, "times");
+    print_figure("disc.chd_hunks_per_sector", sequential, "hunks");
+    print_figure("disc.chd_hunks_per_sector_at_two_places", alternating, "hunks");
+    print_figure("disc.bin_sectors", SECTORS / file, "sectors/s");
 }

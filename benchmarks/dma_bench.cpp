@@ -51,8 +51,8 @@ int main() {
                           }));
     }
     dma_get_list_stats(&after);
-    print_figure("dma: device steps per word of a list",
-                 (double)(after.strides - before.strides) / lists / (double)words.size(), "");
-    print_figure("dma: list walk against writing its words", walk / direct, "times");
-    print_figure("dma: words of a list", (double)words.size() / walk / 1e6, "million/s");
+    print_figure("dma.list_steps_per_word",
+                 (double)(after.strides - before.strides) / lists / (double)words.size(), "steps");
+    print_figure("dma.list_against_plain_writes", walk / direct, "times");
+    print_figure("dma.list_words", (double)words.size() / walk / 1e6, "million/s");
 }

@@ -20,6 +20,7 @@ template <typename Work> double best_seconds(int rounds, Work&& work) {
     return best;
 }
 
+// Names are lower case: the subject, a dot, and what of it.
 inline void print_figure(const char* name, double value, const char* unit) {
     std::printf("%-44s %12.4g %s\n", name, value, unit);
     std::fflush(stdout);

@@ -99,7 +99,7 @@ static void compare_with_plain_loops() {
     const struct {
         const char* name;
         int scale, filter;
-    } settings[] = {{"gpu_frame_1x", 1, 0}, {"gpu_frame_4x", 4, 0}, {"gpu_frame_4x_filtered", 4, 1}};
+    } settings[] = {{"gpu.frame_1x", 1, 0}, {"gpu.frame_4x", 4, 0}, {"gpu.frame_4x_filtered", 4, 1}};
     for (const auto& [name, scale, filter] : settings) {
         std::vector<u16> pictures[2];
         double seconds[2];
@@ -139,7 +139,7 @@ int main() {
     power_on();
     const double memory = memory_rate();
     power_on();
-    print_figure("gpu_memory_writes", memory / 1e6, "Mpixel/s");
+    print_figure("gpu.memory_writes", memory / 1e6, "Mpixel/s");
     const struct {
         const char* name;
         u32 command;
@@ -147,19 +147,19 @@ int main() {
                  {"textured", 0x24}, {"textured_blended", 0x26}, {"shaded_textured", 0x34}};
     for (const auto& [name, command] : kinds) {
         const double rate = fill_rate(command);
-        print_figure((std::string("gpu_fill_") + name).c_str(), rate / 1e6, "Mpixel/s");
-        print_figure((std::string("gpu_fill_") + name + "_share").c_str(), 100 * rate / memory,
+        print_figure((std::string("gpu.fill_") + name).c_str(), rate / 1e6, "Mpixel/s");
+        print_figure((std::string("gpu.fill_") + name + "_share").c_str(), 100 * rate / memory,
                      "% of memory writes");
     }
     compare_with_plain_loops();
 
     power_on();
-    print_figure("gpu_packets_widescreen_off", packets_per_second() / 1e6, "M/s");
+    print_figure("gpu.packets_widescreen_off", packets_per_second() / 1e6, "M/s");
     gp0_set_word_source(0x1000);
     widescreen_mode = 1, widescreen_ratio_num = 4, widescreen_ratio_den = 3, widescreen_hud_squash = 1;
-    print_figure("gpu_packets_widescreen_fixed", packets_per_second() / 1e6, "M/s");
+    print_figure("gpu.packets_widescreen_fixed", packets_per_second() / 1e6, "M/s");
     widescreen_mode = 2, widescreen_ratio_num = widescreen_ratio_den = 1;
     gpu_set_hud_shift_all(1);
-    print_figure("gpu_packets_widescreen_adaptive", packets_per_second() / 1e6, "M/s");
+    print_figure("gpu.packets_widescreen_adaptive", packets_per_second() / 1e6, "M/s");
     return 0;
 }

@@ -28,20 +28,19 @@ template <typename Work> static double each_second(Work work) {
 
 static void measure(const std::string& name, u32 command) {
     const double rate = each_second([=] { psx_gte_command(&ctx, command); });
-    print_figure((name + " commands").c_str(), rate / 1e6, "M/s");
-    print_figure((name + ", against the console").c_str(), rate * gte_op_cost(command) / 33.8688e6,
-                 "x");
+    print_figure(("gte." + name).c_str(), rate / 1e6, "M commands/s");
+    print_figure(("gte." + name + ".against_console").c_str(), rate * gte_op_cost(command) / 33.8688e6, "x");
 }
 
 int main() {
     power_on();
-    measure("RTPT", 0x0280030);
-    measure("NCLIP", 0x1400006);
-    measure("MVMVA", 0x0480012);
-    measure("NCCT", 0x118043F);
-    print_figure("register writes", each_second([] { psx_gte_write_data(&ctx, 0, 5); }) / 1e6, "M/s");
+    measure("rtpt", 0x0280030);
+    measure("nclip", 0x1400006);
+    measure("mvmva", 0x0480012);
+    measure("ncct", 0x118043F);
+    print_figure("gte.register_writes", each_second([] { psx_gte_write_data(&ctx, 0, 5); }) / 1e6, "M/s");
     pgxp_set_enabled(1);
-    measure("RTPT with precise positions", 0x0280030);
+    measure("rtpt_precise_positions", 0x0280030);
     pgxp_refine_projection = 1;
-    measure("RTPT with refined positions", 0x0280030);
+    measure("rtpt_refined_positions", 0x0280030);
 }

@@ -21,5 +21,5 @@ int main() {
             while (mdec_out_pending()) mdec_read(DATA);
         }
     });
-    print_figure("mdec.movie_frames", FRAMES / seconds / 15, "x real time");
+    print_figure("mdec.movie_frames", (double)FRAMES / seconds / 15, "x real time");
 }

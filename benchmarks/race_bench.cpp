@@ -67,25 +67,25 @@ static std::string part_of(const std::string& object) {
         {"fingerprints", "diagnostics"},
         {"game_entry", "diagnostics"},
         {"audio_stats", "diagnostics"},
-        {"sample_module", "compiled game"},
-        {"openbios_module", "compiled BIOS"},
+        {"sample_module", "compiled_game"},
+        {"openbios_module", "compiled_bios"},
         {"interpreter", "interpreter"},
         {"(gte", "geometry"},
         {"perspective", "geometry"},
         {"precision", "geometry"},
-        {"(dma", "DMA"},
+        {"(dma", "dma"},
         {"libgpu", "graphics"},
         {"(spu", "sound"},
         {"(mdec", "movies"},
         {"(cdrom", "disc"},
         {"chd", "disc"},
         {"disc_image", "disc"},
-        {"libdevices", "pads and cards"},
-        {"libcore", "memory, time, interrupts"},
-        {"librecompiled", "memory, time, interrupts"}};
+        {"libdevices", "pads_and_cards"},
+        {"libcore", "memory_time_interrupts"},
+        {"librecompiled", "memory_time_interrupts"}};
     for (const auto& [text, part] : parts)
         if (object.find(text) != std::string::npos) return part;
-    return "the rest";
+    return "rest";
 }
 
 static void print_shares() {
@@ -96,10 +96,10 @@ static void print_shares() {
     for (u64 address; file.read((char*)&address, sizeof address); total++) {
         auto piece = pieces.upper_bound(address);
         const bool found = piece != pieces.begin() && address < (--piece)->second.end;
-        counts[found ? part_of(piece->second.object) : "the rest"]++;
+        counts[found ? part_of(piece->second.object) : "rest"]++;
     }
     for (const auto& [part, count] : counts)
-        print_figure(("race: " + part).c_str(), 100.0 * count / total, "%");
+        print_figure(("race.share." + part).c_str(), 100.0 * count / total, "%");
 }
 
 int main() {
@@ -110,7 +110,7 @@ int main() {
         start = std::min(start, run(FIRST_RACE_FRAME));
         whole = std::min(whole, run(FIRST_RACE_FRAME + frames));
     }
-    print_figure("race: console seconds in a second", frames / frames_per_second / (whole - start), "x");
+    print_figure("race.speed", frames / frames_per_second / (whole - start), "x real time");
     run(FIRST_RACE_FRAME + 5 * frames); // for more samples
     print_shares();
 }

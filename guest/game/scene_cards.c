@@ -1,6 +1,8 @@
 /* Saves to the first memory card, reads it back and counts on from what the last run left there. */
 #include "scenes.h"
 
+#include "memory_card.h"
+
 #define SAVE_NAME "bu00:BEPDM-00001RACE"
 
 struct save { /* one frame of icon and title, then the game's own */
@@ -12,24 +14,6 @@ struct save { /* one frame of icon and title, then the game's own */
 };
 
 static u32 checksum_of(const struct save* save) { return checksum_add(CHECKSUM_START, save->runs); }
-
-/* A card that was put in since the last time says so until its test frame is written; then its directory is
- * read. */
-static void greet_card(void) {
-    InitCARD2(1);
-    _bu_init();
-    StartCARD2();
-    const int done = OpenEvent(0xF4000001, 4, EVENT_MARK, 0);
-    EnableEvent(done);
-    _card_info(0);
-    _card_wait(0);
-    card_write_test(0);
-    _card_wait(0);
-    TestEvent(done);
-    _card_load(0);
-    WaitEvent(done);
-    CloseEvent(done);
-}
 
 u32 scene_cards(void) {
     static struct save save;

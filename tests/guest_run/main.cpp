@@ -2,6 +2,7 @@
 // guest prints goes to standard output; pictures and reports to the output folder; why the run ended to
 // standard error.
 #include "exe_start.h"
+#include "frame_times.h"
 #include "pad_script.h"
 #include "pictures.h"
 #include "sound.h"
@@ -55,12 +56,13 @@ const char* const USAGE =
     "  --frames N       end after N frames (600)\n"
     "  --until TEXT     end well when the guest has printed a line with TEXT, badly when the frames run out "
     "before\n"
+    "  --paced          no faster than the console; writes how long each frame took (frame_times.h)\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
 struct {
     std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".";
-    bool interpret = false;
+    bool interpret = false, paced = false;
     u64 frames = 600;
     i32 disc_speed = 1;
     u64 swap_frame = 0;
@@ -114,6 +116,7 @@ int check_text() {
             (unsigned long long)interp_instruction_count, machine.gpr[31]);
     write_pictures(".");
     write_sound(".");
+    if (options.paced) write_frame_times(".");
     exit(status ? status : check_text());
 }
 
@@ -141,6 +144,7 @@ bool whole_line_printed(const std::string& text) {
 
 void on_frame() {
     frame_number++;
+    if (options.paced) pace_frame();
     restored_this_frame_clear();
     pad_script_frame(frame_number);
     copy_text();
@@ -210,6 +214,7 @@ void read_options(int count, char** values) {
                                    {"swap", required_argument, nullptr, 's'},
                                    {"frames", required_argument, nullptr, 'f'},
                                    {"until", required_argument, nullptr, 'u'},
+                                   {"paced", no_argument, nullptr, 'P'},
                                    {"expect", required_argument, nullptr, 'e'},
                                    {"out", required_argument, nullptr, 'o'},
                                    {}};
@@ -224,6 +229,7 @@ void read_options(int count, char** values) {
             break;
         }
         case 'f': options.frames = strtoull(optarg, nullptr, 10); break;
+        case 'P': options.paced = true; break;
         case 'u': options.until = optarg; break;
         case 'e': options.expect = fs::absolute(optarg); break;
         case 'i': options.interpret = true; break;

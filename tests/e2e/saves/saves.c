@@ -1,6 +1,6 @@
 /* Saves the same file over and over through the BIOS, each time with the next number in every word; before that, says
  * what it found from the last run. */
-#include "bios_calls.h"
+#include "memory_card.h"
 
 #define NAME "bu00:GENERATION"
 #define FRAMES 64
@@ -9,21 +9,6 @@
 #define FRAME_WORDS 32
 
 static u32 file[FRAMES * FRAME_WORDS];
-
-static void greet_card(void) {
-    InitCARD2(1);
-    _bu_init();
-    StartCARD2();
-    const int done = OpenEvent(0xF4000001, 4, EVENT_MARK, 0);
-    EnableEvent(done);
-    _card_info(0);
-    _card_wait(0);
-    card_write_test(0);
-    _card_wait(0);
-    TestEvent(done);
-    _card_load(0);
-    WaitEvent(done);
-}
 
 /* A frame that was never written is all ones. The last save may have come to any frame: that one and those behind it
  * hold the number before. */
@@ -47,7 +32,7 @@ int main(void) {
     printf("saving\n");
     /* The save that was cut off is done again first, so that a file never holds three of them. */
     for (u32 generation = found ? found - 1 : 0;; generation++) {
-        for (int i = 0; i < FRAMES * 32; i++) file[i] = generation;
+        for (int i = 0; i < FRAMES * FRAME_WORDS; i++) file[i] = generation;
         const int fd = open(NAME, OPEN_WRITE);
         if (write(fd, file, sizeof file) != sizeof file) printf("failed\n");
         close(fd);

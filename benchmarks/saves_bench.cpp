@@ -1,0 +1,46 @@
+// Saving must not make the game stutter: frames with card traffic against all frames, at the console's pace.
+#include "figures.h"
+#include "support/temp_folder.h"
+
+#include <sstream>
+#include <vector>
+
+struct Frame {
+    double milliseconds; // that the host works on it
+    int card_commands;
+};
+
+static std::vector<Frame> run() {
+    const TempFolder folder; // and so a new card
+    const std::string path = folder.path, folders = " --cards " + path + " --out " + path;
+    if (system((GUEST_RUN " --paced --frames 400" + folders + " " SAVE_EXE " >/dev/null 2>&1").c_str()))
+        return printf("the guest program did not run\n"), exit(1), std::vector<Frame>();
+    std::istringstream lines(folder.read("frame_times.txt"));
+    std::vector<Frame> frames;
+    for (Frame frame; lines >> frame.milliseconds >> frame.card_commands;) frames.push_back(frame);
+    return frames;
+}
+
+int main() {
+    // A frame's work is the same in every run; what other load adds is not.
+    std::vector<Frame> frames = run();
+    for (int round = 1; round < 3; round++) {
+        const std::vector<Frame> again = run();
+        for (size_t i = 0; i < frames.size(); i++)
+            frames[i].milliseconds = std::min(frames[i].milliseconds, again.at(i).milliseconds);
+    }
+    double longest = 0;
+    std::vector<double> all;
+    for (const Frame& frame : frames) {
+        all.push_back(frame.milliseconds);
+        if (frame.card_commands) longest = std::max(longest, frame.milliseconds);
+    }
+    std::nth_element(all.begin(), all.begin() + (long)all.size() / 2, all.end());
+    const double median = all.at(all.size() / 2);
+
+    // What the player sees: no frame is shorter than the console's.
+    constexpr double console = 1000 / 59.94;
+    print_figure("saves.longest_frame", std::max(longest, console) / std::max(median, console),
+                 "median frames");
+    print_figure("saves.work_in_longest_frame", longest, "ms");
+}
