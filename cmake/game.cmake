@@ -6,6 +6,7 @@ if(NOT GAME)
   add_library(game_module ALIAS sample_module)
   set(game_source ${SAMPLE_FOLDER})
   set(game_description ${SAMPLE_FOLDER}/game.toml)
+  add_dependencies(game_folder sample_disc) # what ./run plays
 elseif(IS_DIRECTORY ${GAME})
   set(game_source ${GAME})
   file(GLOB game_description CONFIGURE_DEPENDS ${GAME}/*)
