@@ -108,17 +108,23 @@ void Emitter::function_hook(u32 entry) {
 
 void Emitter::block_gate(u32 pc) {
     line(format("if (UNLIKELY(precise_slice_enabled) && psx_precise_slice(ctx, 0x{:08X}, {}, {})) {{ {} }}",
-                pc, block_length(pc), (int)options.always_precise.count(physical(pc)), exit()));
+                pc, block_cycles(pc), (int)options.always_precise.count(physical(pc)), exit()));
 }
 
-u32 Emitter::block_length(u32 pc) const {
-    u32 length = 0;
+// At most: with loads from the slowest device, waits for results, and every line fetched anew.
+u32 Emitter::block_cycles(u32 pc) const {
+    constexpr u32 line_fetch = 7, slowest_load = 40, longest_division = 37, longest_gte_command = 44;
+    u32 cycles = line_fetch;
     for (u32 at = pc; at < current->end && found.code.count(at); at += 4) {
         if (at != pc && current->has_label(at)) break;
-        length++;
-        if (decode(code.word(at)).transfers()) return length + 1;
+        const Instruction i = decode(code.word(at));
+        cycles += at % cache_line ? 1 : 1 + line_fetch;
+        if (i.load()) cycles += slowest_load;
+        if (i.op == Op::mfhi || i.op == Op::mflo) cycles += longest_division;
+        if (i.word >> 26 == 0x12) cycles += longest_gte_command;
+        if (i.transfers()) return cycles + 1 + slowest_load;
     }
-    return length;
+    return cycles;
 }
 
 void Emitter::patch_guard(u32 pc) {

@@ -19,7 +19,7 @@ struct EmitOptions {
     std::set<u32> instruction_hooks;
     std::set<u32> widescreen_sites;
     std::set<u32> clamped_distances; // instructions that read a draw distance
-    std::set<u32> always_precise; // blocks that precise mode always takes instruction by instruction
+    std::set<u32> always_precise;    // blocks that precise mode always takes instruction by instruction
 };
 
 class Emitter {
@@ -50,7 +50,7 @@ class Emitter {
     void body();
     void function_hook(u32 entry);
     void block_gate(u32 pc);
-    u32 block_length(u32 pc) const;
+    u32 block_cycles(u32 pc) const;
     void patch_guard(u32 pc);
     void fetch(u32 pc);
     void instruction(const Instruction& i, u32 pc, bool in_slot);

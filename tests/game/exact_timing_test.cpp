@@ -8,6 +8,7 @@
 #include "core/interrupt_poll.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
+#include "core/pipeline_timing.h"
 #include "core/precise_slices.h"
 #include "game/sample_code.h"
 #include "recompiled/generated_module.h"
@@ -16,7 +17,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -47,6 +47,7 @@ std::vector<Start> time_block(u32 pc) {
 
 void reset_data() {
     cpu_context_init(&bare_cpu);
+    icache_reset();
     memset(guest_ram + 0x100000, 0, 0x40000);
     for (u32 n = 1; n < 32; n++)
         bare_cpu.gpr[n] = 0x80100000 + 0x1000 * n; // wherever it reads or writes, there is RAM
@@ -66,8 +67,6 @@ bool stays_in_ram(u32 pc) {
 } // namespace
 
 TEST(PreciseMode, an_interrupt_lands_at_the_instruction_of_compiled_code_where_it_is_due) {
-    setenv("PSX_ICACHE", "0", 1);
-    setenv("PSX_PRECISE_MARGIN", "500", 1); // loads take longer than a cycle
     load();
     static const BiosImageInfo info{};
     static const GeneratedBiosModule backend{&info, note_interrupt, nullptr, nullptr, 0, nullptr, 0};
