@@ -170,8 +170,8 @@ static void report_position(const SpuFrame* frames) {
     peak = std::min(peak, 0x7FFF);
     const i32 start = (i32)disc_track_start(cdrom_settings.disc, (u32)cdrom.play_track);
     const bool in_track = frame / 10 % 2;
-    u8 response[8] = {cdrom.drive_status, cdrom_to_bcd((u32)cdrom.play_track), cdrom.play_lba >= start};
-    cdrom_put_bcd_time(response + 3, in_track ? abs(cdrom.play_lba - start) : time);
+    u8 response[8] = {cdrom.drive_status, to_bcd((u32)cdrom.play_track), cdrom.play_lba >= start};
+    put_bcd_time(response + 3, in_track ? abs(cdrom.play_lba - start) : time);
     if (in_track) response[4] |= 0x80;
     response[6] = (u8)peak;
     response[7] = (u8)(peak >> 8);

@@ -22,15 +22,7 @@ enum : i32 {
     PAUSE_AT_REST_DELAY = 5000,
 };
 
-u8 cdrom_to_bcd(u32 value) { return (u8)(value / 10 * 16 + value % 10); }
 static u32 from_bcd(u8 value) { return value - (value >> 4) * 6u; }
-
-void cdrom_put_bcd_time(u8* out, i32 sectors) {
-    const u32 time = (u32)std::max(sectors, 0);
-    out[0] = cdrom_to_bcd(time / 4500);
-    out[1] = cdrom_to_bcd(time / 75 % 60);
-    out[2] = cdrom_to_bcd(time % 75);
-}
 
 static void acknowledge() { cdrom_respond(INT_ACKNOWLEDGE, {cdrom.drive_status}); }
 static void complete() { cdrom_respond(INT_COMPLETE, {cdrom.drive_status}); }
@@ -207,7 +199,7 @@ static void get_param() {
 static void get_loc_l() {
     u8 response[8];
     const CdromSectorHeader& header = cdrom.last_header;
-    cdrom_put_bcd_time(response, (cdrom.last_lba >= 0 ? cdrom.last_lba : cdrom.read_lba) + LEAD_IN);
+    put_bcd_time(response, (cdrom.last_lba >= 0 ? cdrom.last_lba : cdrom.read_lba) + LEAD_IN);
     response[3] = header.mode ? header.mode : 2;
     response[4] = header.file;
     response[5] = header.channel;
@@ -226,15 +218,15 @@ static void get_loc_p() {
     } else if (cdrom.reading) {
         lba = cdrom.read_lba;
     }
-    u8 response[8] = {cdrom_to_bcd(track), 1};
-    cdrom_put_bcd_time(response + 2, lba - start);
-    cdrom_put_bcd_time(response + 5, lba + LEAD_IN);
+    u8 response[8] = {to_bcd(track), 1};
+    put_bcd_time(response + 2, lba - start);
+    put_bcd_time(response + 5, lba + LEAD_IN);
     cdrom_respond(INT_ACKNOWLEDGE, response, sizeof response);
 }
 
 static void get_tn() {
     const u32 last = std::max(cdrom_disc_track_count(), 1u);
-    cdrom_respond(INT_ACKNOWLEDGE, {cdrom.drive_status, 1, cdrom_to_bcd(last)});
+    cdrom_respond(INT_ACKNOWLEDGE, {cdrom.drive_status, 1, to_bcd(last)});
 }
 
 static void get_td() {
@@ -243,7 +235,7 @@ static void get_td() {
     const u32 lba = track == 0 || track == 0xAA ? disc_sector_count(cdrom_settings.disc)
                                                 : disc_track_start(cdrom_settings.disc, from_bcd(track));
     u8 time[3];
-    cdrom_put_bcd_time(time, (i32)lba + LEAD_IN);
+    put_bcd_time(time, (i32)lba + LEAD_IN);
     cdrom_respond(INT_ACKNOWLEDGE, {cdrom.drive_status, time[0], time[1]});
 }
 

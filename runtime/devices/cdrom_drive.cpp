@@ -52,15 +52,13 @@ void cdrom_stop_read() {
 static void print_read_start(i32 delay) {
     static const int enabled = env_flag("PSX_RB_CD_BISECT", 0);
     if (!enabled) return;
-    const i64 irq_delay =
-        cdrom.irq_due_cycle > cycle_counter ? (i64)(cdrom.irq_due_cycle - cycle_counter) : 0;
     fprintf(stderr,
             "vantrel: rb cd-bisect ReadN-arm cyc=%llu csv=%u rd0=%d mode=%02x div=%d cmd=%02x lba=%d "
             "seek=%02d:%02d:%02d "
             "irq_f=%02x present_d=%d\n",
             (unsigned long long)cycle_counter, frame_cycles, delay, cdrom.mode, cdrom_settings.speed_divisor,
             cdrom.read_command, cdrom.read_lba, cdrom.setloc.minute, cdrom.setloc.second, cdrom.setloc.frame,
-            cdrom.irq_flags, (i32)irq_delay);
+            cdrom.irq_flags, cdrom_cycles_until(cdrom.irq_due_cycle));
     fflush(stderr);
 }
 
@@ -128,7 +126,7 @@ static void store_data_sector(const ReadSector& sector, i32 lba) {
         memcpy(slot.data, sector.bytes + 12, WHOLE_SECTOR_BYTES);
     } else { // header and subheader made up around the user data
         slot.length = 12 + USER_DATA_BYTES;
-        cdrom_put_bcd_time(slot.data, lba + LEAD_IN);
+        put_bcd_time(slot.data, lba + LEAD_IN);
         slot.data[3] = 2;
         memcpy(slot.data + 12, sector.user_data, USER_DATA_BYTES);
     }

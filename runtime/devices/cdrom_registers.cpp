@@ -153,21 +153,21 @@ void cdrom_respond(u8 interrupt, std::initializer_list<u8> bytes) {
     cdrom_respond(interrupt, bytes.begin(), (i32)bytes.size());
 }
 
-static u32 cycles_until(u64 cycle) {
-    return cycle > cycle_counter ? (u32)std::min<u64>(cycle - cycle_counter, INT32_MAX) : 0;
+i32 cdrom_cycles_until(u64 cycle) {
+    return cycle > cycle_counter ? (i32)std::min<u64>(cycle - cycle_counter, INT32_MAX) : 0;
 }
 
 u32 cdrom_cycles_to_next_event(u32 i_mask_bits) {
     if (!(i_mask_bits & 1 << IRQ_CDROM)) return ~0u;
     const bool line_to_raise = (cdrom.irq_flags & cdrom.irq_enable & 7) && !cdrom.irq_raised;
-    u32 next = line_to_raise ? cycles_until(cdrom.irq_due_cycle) : ~0u;
+    u32 next = line_to_raise ? (u32)cdrom_cycles_until(cdrom.irq_due_cycle) : ~0u;
     if (cdrom.second_pending) {
         if (cdrom.second_deadline > cycle_counter)
-            next = std::min(next, cycles_until(cdrom.second_deadline));
+            next = std::min(next, (u32)cdrom_cycles_until(cdrom.second_deadline));
         else if (!cdrom.irq_flags)
             next = 0;
     }
-    if (cdrom.int1_release_cycle) next = std::min(next, cycles_until(cdrom.int1_release_cycle));
+    if (cdrom.int1_release_cycle) next = std::min(next, (u32)cdrom_cycles_until(cdrom.int1_release_cycle));
     if (cdrom.reading && cdrom.sector_countdown >= 1 && !cdrom_route_waits())
         next = std::min(next, (u32)cdrom.sector_countdown);
     return next;

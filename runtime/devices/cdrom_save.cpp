@@ -103,17 +103,13 @@ static constexpr StateField fields[] = {
     DRIVE(held_status),
 };
 
-static i32 cycles_from_now(u64 deadline) {
-    return deadline > cycle_counter ? (i32)std::min<u64>(deadline - cycle_counter, INT32_MAX) : 0;
-}
-
 u32 cdrom_serialize(ByteWriter* writer) {
     const i32 time = std::max(cdrom.read_lba + LEAD_IN, 0);
     const CdromSectorSlot& slot = cdrom.slots[cdrom.current_slot];
     const CdromBlock block = {.drive = cdrom,
-                              .irq_due_delay = cycles_from_now(cdrom.irq_due_cycle),
+                              .irq_due_delay = cdrom_cycles_until(cdrom.irq_due_cycle),
                               .second_delay =
-                                  cdrom.second_pending ? cycles_from_now(cdrom.second_deadline) : 0,
+                                  cdrom.second_pending ? cdrom_cycles_until(cdrom.second_deadline) : 0,
                               .slot = slot,
                               .slot_unread = cdrom_slot_unread(slot),
                               .reserved = {},
@@ -192,7 +188,7 @@ void cdrom_clamp_pending_delays(int verbose) {
     if (cdrom.second_pending && too_far(cdrom.second_deadline)) {
         if (verbose)
             printf("cdrom: savestate clamped pending cmd=0x%02X delay %d -> %d\n", cdrom.second_command,
-                   cycles_from_now(cdrom.second_deadline), LONGEST_BOOSTED_DELAY);
+                   cdrom_cycles_until(cdrom.second_deadline), LONGEST_BOOSTED_DELAY);
         cdrom.second_deadline = soon;
     }
     if (cdrom_data_read_active() && cdrom.sector_countdown > LONGEST_BOOSTED_DELAY) {

@@ -179,13 +179,12 @@ void cdrom_respond(u8 interrupt, const u8* bytes, i32 count);
 void cdrom_update_irq();
 void cdrom_run_queued_command();
 int cdrom_slot_unread(const CdromSectorSlot& slot);
+i32 cdrom_cycles_until(u64 cycle); // 0 when it has passed
 
 // Commands.
 void cdrom_execute_command(u8 command);
 void cdrom_deliver_second_response();
 i32 cdrom_setloc_target(); // LBA
-u8 cdrom_to_bcd(u32 value);
-void cdrom_put_bcd_time(u8* out, i32 sectors);
 
 // Drive.
 void cdrom_start_read(u8 command);

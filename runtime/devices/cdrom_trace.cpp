@@ -1,3 +1,4 @@
+// Fills the rings from the drive's record, and sums the timing of its sectors up.
 #include "devices/cdrom_trace.h"
 
 #include "core/cycle_clock.h"
@@ -34,10 +35,6 @@ static struct {
     } commands[CDROM_COUNTED_COMMANDS];
 } window;
 
-static i32 delay_until(u64 cycle) {
-    return cycle > cycle_counter ? (i32)std::min<u64>(cycle - cycle_counter, INT32_MAX) : 0;
-}
-
 static const CdromSectorSlot& data_fifo() { return cdrom.slots[cdrom.current_slot]; }
 
 static int data_ready() { return (cdrom.request & 0x80) && cdrom_slot_unread(data_fifo()); }
@@ -70,7 +67,7 @@ void cdrom_trace(u8 kind, i32 a, i32 b, u8 c) {
                     cdrom.read_command,
                     slot.position,
                     slot.length,
-                    cdrom.second_pending ? delay_until(cdrom.second_deadline) : 0,
+                    cdrom.second_pending ? cdrom_cycles_until(cdrom.second_deadline) : 0,
                     cdrom.sector_countdown};
 }
 
@@ -189,9 +186,9 @@ void cdrom_get_debug_snapshot(CdromDebugSnapshot* snapshot) {
                  .filter_channel = cdrom.filter_channel,
                  .muted = cdrom.muted,
                  .sector_countdown = cdrom.sector_countdown,
-                 .irq_due_delay = delay_until(cdrom.irq_due_cycle),
+                 .irq_due_delay = cdrom_cycles_until(cdrom.irq_due_cycle),
                  .second_pending = cdrom.second_pending,
-                 .second_delay = delay_until(cdrom.second_deadline),
+                 .second_delay = cdrom_cycles_until(cdrom.second_deadline),
                  .second_flag = cdrom.second_flag,
                  .divisor = cdrom_settings.speed_divisor,
                  .i_stat = i_stat,
@@ -298,67 +295,81 @@ struct DelayStats {
     u64 average() const { return count ? total / count : 0; }
 };
 
-int cdrom_stream_stats_json(char* buffer, int size) {
-    const u64 newest = stream.sequence;
-    const u64 first = std::max(window.first_record, newest - stream.held());
-    u64 data = 0, exact = 0, early = 0, over_a_sector = 0, held = 0, lost = 0, taken = 0, late_bins[5] = {};
-    u64 first_cycle = 0, last_cycle = 0;
-    DelayStats late{}, armed{}, exposed{};
-    for (u64 i = first; i < newest; i++) {
-        const CdromStreamRecord& record = stream.records[i % std::size(stream.records)];
-        const i64 lateness = (i64)(record.actual_cycle - record.scheduled_cycle);
-        exact += lateness == 0;
-        early += lateness < 0;
-        if (lateness > 0) late.add((u64)lateness);
-        late_bins[lateness <= 0 ? 0 : lateness <= 64 ? 1 : lateness <= 1024 ? 2 : lateness <= 5000 ? 3 : 4]++;
-        if (record.flags & STREAM_DATA) {
-            if (!data++) first_cycle = record.actual_cycle;
-            last_cycle = record.actual_cycle;
-        }
-        if (record.flags & STREAM_INT1_POSTED) armed.add(record.posted_cycle - record.actual_cycle);
-        if (record.flags & STREAM_LINE_RAISED) {
-            exposed.add(record.raised_cycle - record.actual_cycle);
-            over_a_sector += record.raised_cycle - record.actual_cycle > SECTOR_SINGLE_SPEED;
-        }
-        held += (record.flags & STREAM_HELD) != 0;
-        lost += (record.flags & STREAM_LOST) != 0;
-        taken += (record.flags & STREAM_TAKEN_BY_DMA) != 0;
-    }
-    const auto& commands = window.commands;
-    u64 latency = 0;
-    for (const auto& command : commands) latency += command.cycles;
+// Of the sectors since the last reset that the ring still holds.
+struct StreamSummary {
+    u64 records, dropped;
+    u64 data, exact, early, over_a_sector, held, lost, taken, late_bins[5];
+    u64 first_cycle, last_cycle; // of the data sectors
+    DelayStats late, armed, exposed;
 
+    void add(const CdromStreamRecord& record);
+};
+
+void StreamSummary::add(const CdromStreamRecord& record) {
+    const i64 lateness = (i64)(record.actual_cycle - record.scheduled_cycle);
+    exact += lateness == 0;
+    early += lateness < 0;
+    if (lateness > 0) late.add((u64)lateness);
+    late_bins[lateness <= 0 ? 0 : lateness <= 64 ? 1 : lateness <= 1024 ? 2 : lateness <= 5000 ? 3 : 4]++;
+    if (record.flags & STREAM_DATA) {
+        if (!data++) first_cycle = record.actual_cycle;
+        last_cycle = record.actual_cycle;
+    }
+    if (record.flags & STREAM_INT1_POSTED) armed.add(record.posted_cycle - record.actual_cycle);
+    if (record.flags & STREAM_LINE_RAISED) {
+        exposed.add(record.raised_cycle - record.actual_cycle);
+        over_a_sector += record.raised_cycle - record.actual_cycle > SECTOR_SINGLE_SPEED;
+    }
+    held += (record.flags & STREAM_HELD) != 0;
+    lost += (record.flags & STREAM_LOST) != 0;
+    taken += (record.flags & STREAM_TAKEN_BY_DMA) != 0;
+}
+
+static StreamSummary summarise_stream() {
+    const u64 newest = stream.sequence, first = std::max(window.first_record, newest - stream.held());
+    StreamSummary summary{};
+    summary.records = newest - first;
+    summary.dropped = first - window.first_record;
+    for (u64 i = first; i < newest; i++) summary.add(stream.records[i % std::size(stream.records)]);
+    return summary;
+}
+
+int cdrom_stream_stats_json(char* buffer, int size) {
+    const StreamSummary s = summarise_stream();
     std::string text;
-    auto put = [&text](const char* name, u64 value) {
-        text += (text.empty() ? "{\"" : ",\"") + std::string(name) + "\":" + std::to_string(value);
+    const auto put = [&text](const std::string& name, u64 value) {
+        text += (text.empty() ? "{\"" : ",\"") + name + "\":" + std::to_string(value);
     };
-    put("stream_starts", commands[CDROM_READ_STARTS].count);
-    put("records", newest - first);
-    put("dropped", first - window.first_record);
-    put("data_sectors", data);
-    put("schedule_exact", exact);
-    put("schedule_early", early);
-    put("schedule_late", late.count);
-    put("late_cycles_avg", late.average());
-    put("late_cycles_max", late.maximum);
+    put("stream_starts", window.commands[CDROM_READ_STARTS].count);
+    put("records", s.records);
+    put("dropped", s.dropped);
+    put("data_sectors", s.data);
+    put("schedule_exact", s.exact);
+    put("schedule_early", s.early);
+    put("schedule_late", s.late.count);
+    put("late_cycles_avg", s.late.average());
+    put("late_cycles_max", s.late.maximum);
     text += ",\"late_bins\":[";
-    for (u64 count : late_bins) text += std::to_string(count) + (&count == &late_bins[4] ? "]" : ",");
-    put("irq_armed", armed.count);
-    put("arm_delay_avg", armed.average());
-    put("arm_delay_max", armed.maximum);
-    put("intc_exposed", exposed.count);
-    put("exposure_delay_avg", exposed.average());
-    put("exposure_delay_max", exposed.maximum);
-    put("exposure_over_1x_sector", over_a_sector);
-    put("pended", held);
-    put("lost", lost);
-    put("dma_refills", taken);
-    put("data_span_cycles", last_cycle - first_cycle);
+    for (const u64& count : s.late_bins)
+        text += std::to_string(count) + (&count == &s.late_bins[4] ? "]" : ",");
+    put("irq_armed", s.armed.count);
+    put("arm_delay_avg", s.armed.average());
+    put("arm_delay_max", s.armed.maximum);
+    put("intc_exposed", s.exposed.count);
+    put("exposure_delay_avg", s.exposed.average());
+    put("exposure_delay_max", s.exposed.maximum);
+    put("exposure_over_1x_sector", s.over_a_sector);
+    put("pended", s.held);
+    put("lost", s.lost);
+    put("dma_refills", s.taken);
+    put("data_span_cycles", s.last_cycle - s.first_cycle);
     put("window_cycles", cycle_counter - window.start_cycle);
     static const char* const names[] = {"read_start", "pause", "seek", "motor", "stop"};
+    u64 latency = 0;
     for (int i = 0; i < CDROM_COUNTED_COMMANDS; i++) {
-        put((std::string(names[i]) + "_count").c_str(), commands[i].count);
-        put((std::string(names[i]) + "_cycles").c_str(), commands[i].cycles);
+        put(std::string(names[i]) + "_count", window.commands[i].count);
+        put(std::string(names[i]) + "_cycles", window.commands[i].cycles);
+        latency += window.commands[i].cycles;
     }
     put("latency_upper_cycles", latency);
     return snprintf(buffer, buffer ? (size_t)std::max(size, 0) : 0, "%s}", text.c_str());

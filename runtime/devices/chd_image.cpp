@@ -1,3 +1,4 @@
+// Lays a CHD's tracks out as runs of sectors, and keeps the hunks read last.
 #include "devices/chd_image.h"
 
 #include <libchdr/chd.h>

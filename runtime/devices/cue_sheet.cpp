@@ -1,3 +1,4 @@
+// Reads a cue sheet line by line, as forgiving as the programs that write them are different.
 #include "devices/cue_sheet.h"
 
 #include "devices/disc_image.h"

@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
 
 namespace fs = std::filesystem;
@@ -194,12 +195,13 @@ int disc_image_read_raw(DiscImage* image, u32 lba, u8* out) {
     return image->files[segment->file_index].raw && read_file_sector(image, *segment, lba, out);
 }
 
-static u8 to_bcd(u32 value) { return (u8)(value + 6 * (value / 10)); }
+u8 to_bcd(u32 value) { return (u8)(value / 10 * 16 + value % 10); }
 
-static void put_time(u8* out, u32 sectors) {
-    out[0] = to_bcd(sectors / 4500);
-    out[1] = to_bcd(sectors / 75 % 60);
-    out[2] = to_bcd(sectors % 75);
+void put_bcd_time(u8* out, i32 sectors) {
+    const u32 time = (u32)std::max(sectors, 0);
+    out[0] = to_bcd(time / 4500);
+    out[1] = to_bcd(time / 75 % 60);
+    out[2] = to_bcd(time % 75);
 }
 
 // CRC-16 with polynomial 0x1021, most significant bit first, from 0.
@@ -225,8 +227,8 @@ int disc_image_subq(DiscImage* image, u32 lba, u8* out) {
     out[0] = disc_track_is_audio(image, track) ? 0x01 : 0x41;
     out[1] = to_bcd(track);
     out[2] = 1;
-    put_time(out + 3, lba < start ? 0 : lba - start);
-    put_time(out + 6, lba + 150);
+    put_bcd_time(out + 3, (i32)(lba - start));
+    put_bcd_time(out + 6, (i32)lba + 150);
     const u16 crc = (u16)~subq_crc(out, 10);
     out[10] = (u8)crc;
     out[11] = (u8)(crc >> 8);

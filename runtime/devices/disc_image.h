@@ -63,6 +63,10 @@ int disc_image_read_raw(DiscImage* image, u32 lba,
                         u8* out);                        // 2352 bytes; fails when only user data is stored
 int disc_image_subq(DiscImage* image, u32 lba, u8* out); // 12 bytes
 
+// Positions as discs and drives write them: minutes, seconds and frames of 1/75 s, two decimal digits a byte.
+u8 to_bcd(u32 value);
+void put_bcd_time(u8* out, i32 sectors); // below 0 is 0
+
 // Where a whole data sector holds its 2048 bytes of user data.
 const u8* disc_sector_user_data(const u8* sector);
 

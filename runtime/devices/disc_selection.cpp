@@ -1,3 +1,4 @@
+// Looks at the files beside the one the player named: a cue sheet knows more tracks than its data file.
 #include "devices/disc_selection.h"
 
 #include "devices/cue_sheet.h"

@@ -1,3 +1,4 @@
+// Everything that a disc says about itself is checked before it is used.
 #include "devices/iso9660.h"
 
 #include <algorithm>

@@ -8,7 +8,8 @@
 #include <cstring>
 #include <iterator>
 
-static constexpr u32 SHADOW_FRAMES = 2048, WINDOW_POINTS = 1024, LAG_POINTS = 56, LAGS = 29, FRAMES_A_POINT = 64;
+static constexpr u32 SHADOW_FRAMES = 2048, WINDOW_POINTS = 1024, LAG_POINTS = 56, LAGS = 29,
+                     FRAMES_A_POINT = 64;
 
 struct Pair {
     float left, right;

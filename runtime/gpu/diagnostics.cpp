@@ -113,10 +113,10 @@ void trace_sprite_packet(u32 command) {
     const int x = signed_11(w[1]), y = signed_11(w[1] >> 16);
     int left = x, right = x;
     if (command >> 5 == 1)
-        for (int i = 1, stride = 1 + (command >> 2 & 1) + (command >> 4 & 1); i < (command & 8 ? 4 : 3);
-             i++) {
-            left = std::min(left, signed_11(w[1 + i * stride]));
-            right = std::max(right, signed_11(w[1 + i * stride]));
+        for (int i = 1; i < vertex_count(command); i++) {
+            const int other = signed_11(w[1 + i * vertex_stride(command)]);
+            left = std::min(left, other);
+            right = std::max(right, other);
         }
     sprite_trace->next() = {(u32)frame_number,
                             (u32)gpu_packet_source,

@@ -1,3 +1,4 @@
+// Fills the logs from the controller's record; nothing reads them back into the machine.
 #include "gpu/dma_log.h"
 
 #include "core/cycle_clock.h"

@@ -107,6 +107,9 @@ extern GpuBookkeeping gpu_bookkeeping;
 
 inline u32 vram_index(u32 x, u32 y) { return (y & 511) * VRAM_WIDTH + (x & 1023); }
 inline int signed_11(u32 bits) { return (i32)(bits << 21) >> 21; }
+// Words from one vertex of a polygon packet to the next, by the command: texture coordinates, colours.
+inline int vertex_stride(u32 command) { return 1 + (command >> 2 & 1) + (command >> 4 & 1); }
+inline int vertex_count(u32 command) { return command & 8 ? 4 : 3; }
 // The top five bits of each component of a 24-bit command colour.
 inline u16 colour15(u32 c) { return (u16)((c >> 3 & 0x1F) | (c >> 6 & 0x3E0) | (c >> 9 & 0x7C00)); }
 

@@ -223,10 +223,9 @@ static void count_packet(u32 command) {
 
 // Four polygons of a frame far beyond the screen's sides, two frames running, are a sign of a 3D scene.
 static void note_offscreen_polygon(u32 command) {
-    const int stride = 1 + (command >> 2 & 1) + (command >> 4 & 1), vertices = command & 8 ? 4 : 3;
     int lowest = 1024, highest = -1024;
-    for (int i = 0; i < vertices; i++) {
-        const int x = signed_11(gpu.gp0_fifo[1 + i * stride]);
+    for (int i = 0; i < vertex_count(command); i++) {
+        const int x = signed_11(gpu.gp0_fifo[1 + i * vertex_stride(command)]);
         lowest = std::min(lowest, x);
         highest = std::max(highest, x);
     }

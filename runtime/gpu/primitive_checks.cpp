@@ -64,7 +64,7 @@ int gpu_triangle_too_large(const int xs[], const int ys[], int a, int b) {
     const auto [top, bottom] = std::minmax({ys[a], ys[1], ys[b]});
     if (right - left <= 1023 && bottom - top <= 511) return 0;
     if (!draws_wide_geometry() || !renderer_opengl_selected) return 1;
-    const int stride = 1 + (gpu.gp0_fifo[0] >> 26 & 1) + (gpu.gp0_fifo[0] >> 28 & 1);
+    const int stride = vertex_stride(gpu.gp0_fifo[0] >> 24);
     for (const int vertex : {a, 1, b})
         if (!record_vouches_for(vertex * stride + 1)) return 1;
     return 0;

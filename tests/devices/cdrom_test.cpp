@@ -2,6 +2,7 @@
 // states.
 #include "devices/cdrom_trace.h"
 #include "support/drive_guest.h"
+#include "support/json.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -151,6 +152,12 @@ TEST_F(Cdrom, AFastDriveWaitsForTheGuest) {
     ASSERT_TRUE(cdrom_get_stream_record(first, &a));
     ASSERT_TRUE(cdrom_get_stream_record(first + 1, &b));
     EXPECT_EQ(b.actual_cycle - a.actual_cycle, 225792u + 56448) << "one period of the console's own drive";
+
+    char text[2048];
+    cdrom_stream_stats_json(text, sizeof text);
+    const std::string report = folder.write("stream.json", text);
+    EXPECT_TRUE(json_file_holds(
+        report, "d['data_sectors'] == d['records'] > 1 and sum(d['late_bins']) == d['records']"));
 }
 
 // The cycles from a read command to its first sector.

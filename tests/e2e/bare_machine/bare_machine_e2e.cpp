@@ -3,7 +3,7 @@
 #include "core/fatal_stop.h"
 #include "core/memory_bus.h"
 #include "support/bare_machine.h"
-#include "support/files.h"
+#include "support/json.h"
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <sstream>
@@ -30,11 +30,9 @@ TEST(BareMachine, FatalStopLeavesItsReport) {
         psx_fatal_halt("stopped on \"purpose\"\n");
     };
     EXPECT_EXIT(stop(), testing::ExitedWithCode(1), "^$");
-    // Python reads it as JSON and finds the machine's state.
-    EXPECT_EQ(std::system("python3 -c \"import json; r = json.load(open('psx_last_run_report.json'));"
-                          "assert r['reason'] == 'stopped on \\\"purpose\\\"';"
-                          "assert len(r['cpu']['gpr']) == 32 and r['cpu']['gpr'][31] == '0x80000F00';"
-                          "assert r['ram_peeks']['overlay_80165000']['hex'].startswith('12345678');"
-                          "assert '0.1.0' in r['build']\""),
-              0);
+    for (const char* query :
+         {"d['reason'] == 'stopped on ' + chr(34) + 'purpose' + chr(34)",
+          "len(d['cpu']['gpr']) == 32 and d['cpu']['gpr'][31] == '0x80000F00'",
+          "d['ram_peeks']['overlay_80165000']['hex'].startswith('12345678')", "'0.1.0' in d['build']"})
+        EXPECT_TRUE(json_file_holds("psx_last_run_report.json", query)) << query;
 }
