@@ -29,7 +29,8 @@ template <typename Work> static double each_second(Work work) {
 static void measure(const std::string& name, u32 command) {
     const double rate = each_second([=] { psx_gte_command(&ctx, command); });
     print_figure(("gte." + name).c_str(), rate / 1e6, "M commands/s");
-    print_figure(("gte." + name + ".against_console").c_str(), rate * gte_op_cost(command) / 33.8688e6, "x");
+    print_figure(("gte." + name + ".against_console").c_str(), rate * gte_op_cost(command) / 33.8688e6,
+                 "x real time");
 }
 
 int main() {

@@ -14,8 +14,8 @@ int main() {
         if (std::system(("qemu-mipsel " + folder + "bench_load_linux.elf > /dev/null").c_str())) std::exit(1);
     });
     print_figure("interpreter.guest_speed", (double)cycle_counter / GUEST_CYCLES_PER_SECOND / interpreted,
-                 "x console");
+                 "x real time");
     print_figure("interpreter.instructions", (double)interp_instruction_count / 3 / interpreted / 1e6,
                  "million/s");
-    print_figure("interpreter.time_to_qemu", interpreted / translated, "ratio");
+    print_figure("interpreter.time_to_qemu", interpreted / translated, "times");
 }

@@ -33,5 +33,5 @@ int main() {
     play_everything();
     const double busy = best_seconds(20, second);
     print_figure("spu.busy_voices", 1 / busy, "x real time");
-    print_figure("spu.busy_against_silence", busy / silence, "ratio");
+    print_figure("spu.busy_against_silence", busy / silence, "times");
 }

@@ -1,3 +1,4 @@
+// BIOS calls that the host answers in the place of the guest's kernel.
 #include "core/bios_call_hook.h"
 #include "core/bios_modules.h"
 #include "core/cycle_clock.h"

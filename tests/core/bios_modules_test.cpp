@@ -1,3 +1,4 @@
+// BIOS images that are compiled on the player's machine: built once, kept, and never trusted unchecked.
 #include "core/bios_images.h"
 #include "core/bios_module_build.h"
 #include "core/bios_modules.h"

@@ -1,3 +1,4 @@
+// Compiled code runs only while memory still holds what it was compiled from.
 #include "core/bios_modules.h"
 #include "core/code_guards.h"
 #include "core/guest_memory.h"

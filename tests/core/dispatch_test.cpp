@@ -1,3 +1,4 @@
+// Who runs a guest address: the game's compiled code, the BIOS module or the interpreter.
 #include "support/host_guest.h"
 
 #include "core/code_guards.h"

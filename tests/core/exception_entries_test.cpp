@@ -1,3 +1,4 @@
+// System calls and faults on their way to the guest's own handler.
 #include "support/host_guest.h"
 
 #include "core/dispatch.h"

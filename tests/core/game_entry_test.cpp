@@ -1,3 +1,4 @@
+// How the runtime notices that the BIOS has handed over to the game.
 #include "core/code_guards.h"
 #include "core/game_entry.h"
 #include "core/guest_memory.h"

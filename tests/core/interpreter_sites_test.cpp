@@ -1,3 +1,4 @@
+// Places in game code that the interpreter recognises or is told of, for a wider picture.
 #include "core/anchor_scan.h"
 #include "core/interpreter.h"
 #include "core/interpreter_sites.h"

@@ -1,3 +1,4 @@
+// Delivering an interrupt between two guest instructions, and coming back.
 #include "support/host_guest.h"
 
 #include <cstdlib>

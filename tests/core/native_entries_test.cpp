@@ -1,3 +1,4 @@
+// The functions that compiled overlays call the runtime by.
 #include "core/abi_table.h"
 #include "core/bios_modules.h"
 #include "core/interrupt_poll.h"

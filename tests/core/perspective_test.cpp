@@ -117,7 +117,7 @@ TEST_F(Perspective, PrecisePositionsAreThoseOfDoublePrecision) {
         const double off = std::max(std::abs(px / 65536.0 - x), std::abs(py / 65536.0 - y));
         worst[refined] = std::max(worst[refined], refined ? off : off * depth / 300);
     }
-    EXPECT_LT(worst[0], 2); // x and z in whole units of camera space
+    EXPECT_LT(worst[0], 2);      // x and z in whole units of camera space
     EXPECT_LT(worst[1], 0.0001); // pixels
 }
 

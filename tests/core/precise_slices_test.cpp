@@ -1,3 +1,4 @@
+// Interrupts at their exact instruction in compiled code, and the tape with which guest code runs twice.
 #include "core/bios_modules.h"
 #include "core/cycle_clock.h"
 #include "core/guest_memory.h"

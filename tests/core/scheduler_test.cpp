@@ -1,3 +1,4 @@
+// The guest's threads.
 #include "support/host_guest.h"
 
 #include "core/exception_entries.h"

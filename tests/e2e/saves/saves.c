@@ -3,10 +3,9 @@
 #include "memory_card.h"
 
 #define NAME "bu00:GENERATION"
-#define FRAMES 64
-#define TORN 0x7FFFFFFFu
-
+#define FRAMES 64 /* of 128 bytes */
 #define FRAME_WORDS 32
+#define TORN 0x7FFFFFFFu
 
 static u32 file[FRAMES * FRAME_WORDS];
 
