@@ -1,17 +1,16 @@
 // The rig seen from a program that knows nothing of it.
+#include "support/temp_folder.h"
+
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <cstdlib>
-#include <fstream>
-#include <sstream>
 
 TEST(HostRig, PadsDisplayAndMessages) {
-    char folder[] = "/tmp/host_rig.XXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    const std::string script = std::string(folder) + "/script", messages = std::string(folder) + "/messages";
-    std::ofstream(script) << "0 pads 2\n20 button 1 6 1\n20 axis 0 0 -32768\n60 quit\n";
+    const TempFolder folder;
+    const std::string script =
+        folder.write("script", "0 pads 2\n20 button 1 6 1\n20 axis 0 0 -32768\n60 quit\n");
+    const std::string messages = folder.path / "messages";
     setenv("HOST_RIG_SCRIPT", script.c_str(), 1);
     setenv("HOST_RIG_MESSAGES", messages.c_str(), 1);
     setenv("HOST_RIG_REFRESH", "144", 1);
@@ -19,9 +18,7 @@ TEST(HostRig, PadsDisplayAndMessages) {
     ASSERT_TRUE(SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) << SDL_GetError();
     EXPECT_EQ(SDL_GetCurrentDisplayMode(SDL_GetPrimaryDisplay())->refresh_rate, 144);
     EXPECT_TRUE(SDL_ShowSimpleMessageBox(0, "Title", "a text", nullptr));
-    std::ostringstream text;
-    text << std::ifstream(messages).rdbuf();
-    EXPECT_EQ(text.str(), "Title: a text\n");
+    EXPECT_EQ(folder.read("messages"), "Title: a text\n");
 
     int count = 0;
     SDL_JoystickID* ids = SDL_GetGamepads(&count);
@@ -36,7 +33,4 @@ TEST(HostRig, PadsDisplayAndMessages) {
     EXPECT_FALSE(SDL_GetGamepadButton(pads[0], SDL_GAMEPAD_BUTTON_START));
     EXPECT_EQ(SDL_GetGamepadAxis(pads[0], SDL_GAMEPAD_AXIS_LEFTX), -32768);
     SDL_Quit();
-    std::remove(script.c_str());
-    std::remove(messages.c_str());
-    std::remove(folder);
 }

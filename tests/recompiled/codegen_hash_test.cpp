@@ -3,12 +3,12 @@
 #include "core/bios_modules.h"
 #include "devices/checksums.h"
 #include "recompiler/bios_module.h"
+#include "support/files.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <fstream>
 #include <regex>
 
 namespace fs = std::filesystem;
@@ -51,9 +51,7 @@ static BiosImage small_image() {
 
 // Comments and blanks make no other code.
 static std::string bare_text(const fs::path& path) {
-    std::ifstream file(path);
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
-    return std::regex_replace(text, std::regex("//[^\n]*|\\s+"), "");
+    return std::regex_replace(read_file(path), std::regex("//[^\n]*|\\s+"), "");
 }
 
 TEST(CodegenHash, stands_for_the_form_of_modules_built_on_players_machines) {

@@ -3,11 +3,10 @@
 #include "config/game_config.h"
 #include "config/game_options.h"
 #include "config/user_settings.h"
+#include "support/files.h"
 
 #include <algorithm>
-#include <fstream>
 #include <iostream>
-#include <iterator>
 #include <sstream>
 
 #include <fmt/format.h>
@@ -190,16 +189,13 @@ static std::string describe(const fs::path& folder) {
 
 int main(int, char** arguments) {
     const fs::path out = arguments[2];
-    fs::create_directories(out);
     int read = 0, wrong = 0;
     for (const auto& entry : fs::directory_iterator(arguments[1])) {
         const std::string result = describe(fs::absolute(entry.path()));
         const fs::path written = out / (entry.path().filename().string() + ".txt");
-        std::ofstream(written) << result;
-        std::ifstream file(entry.path() / "expected.txt");
-        const std::string expected{std::istreambuf_iterator<char>(file), {}};
+        write_file(written, result);
         read++;
-        if (result == expected) continue;
+        if (result == read_file(entry.path() / "expected.txt")) continue;
         wrong++;
         std::cout << "differ: " << written.string() << " " << (entry.path() / "expected.txt").string()
                   << "\n";
