@@ -1,3 +1,5 @@
+// The machine's sample clock comes in, blocks of frames go through fade and volume to the stream, whose
+// thread takes them out of the resampler.
 #include "frontend/audio_output.h"
 
 #include "config/user_settings.h"

@@ -1,3 +1,5 @@
+// A ring of source frames; each output frame is interpolated at a position that moves a hair faster or
+// slower.
 #include "frontend/audio_resampler.h"
 
 #include <algorithm>

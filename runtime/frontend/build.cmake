@@ -7,5 +7,6 @@ get_filename_component(chdr_folder ${CHDR_LIBRARY} DIRECTORY)
 add_custom_command(TARGET game_program POST_BUILD
                    COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:game_program> -DFOLDER=${GAME_FOLDER}
                            -DSDL_FOLDER=$<TARGET_FILE_DIR:SDL3::SDL3> -DCHDR_FOLDER=${chdr_folder} -P
-                           ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake VERBATIM)
+                           ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake
+                   COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/assets ${GAME_FOLDER}/assets VERBATIM)
 add_dependencies(game_folder game_program)

@@ -1,3 +1,4 @@
+// A JSON file for whoever wants to know why the guest came to its end.
 #include "frontend/exit_trace.h"
 
 #include "core/game_entry.h"

@@ -1,3 +1,4 @@
+// One function a step; frame_pump at the end is their order.
 #include "frontend/frame_pump.h"
 
 #include "core/fatal_stop.h"

@@ -1,3 +1,5 @@
+// Starts SDL, opens window and sound, switches between window and full screen, and takes everything down
+// again.
 #include "frontend/host_window.h"
 
 #include "devices/memory_cards.h"

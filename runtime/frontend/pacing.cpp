@@ -1,3 +1,5 @@
+// The decisions are pure functions of refresh rate, period and clock; the rest applies them to window and
+// driver.
 #include "frontend/pacing.h"
 
 #include "core/environment.h"

@@ -1,3 +1,4 @@
+// Keys go through the player's bindings into the pad state that the controller port reads.
 #include "frontend/pad_capture.h"
 
 #include "config/runtime_config.h"

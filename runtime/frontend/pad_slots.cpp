@@ -1,3 +1,4 @@
+// Device and mode of each port: the settings over the game description over the defaults.
 #include "frontend/pad_slots.h"
 
 #include "devices/pads.h"

@@ -1,3 +1,5 @@
+// VRAM becomes a picture in present_pixels, that a texture, and the texture is drawn into a 4:3 frame that
+// SDL fits into the window.
 #include "frontend/presentation.h"
 
 #include "core/later_services.h"

@@ -1,3 +1,4 @@
+// Each layer overwrites what it sets; choose_renderer then turns wishes into what the renderer can do.
 #include "frontend/video_setup.h"
 
 #include "config/runtime_config.h"

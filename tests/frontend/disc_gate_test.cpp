@@ -1,0 +1,92 @@
+// Which disc a run takes, out of all the places that may name one.
+#include "frontend/disc_gate.h"
+#include "frontend/host_services.h"
+#include "frontend/startup.h"
+#include "support/temp_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace fs = std::filesystem;
+
+struct DiscGate : testing::Test {
+    TempFolder folder;
+    std::string program = (folder.path / "program").string();
+    Startup startup;
+
+    void SetUp() override {
+        headless_mode = 1;
+        for (const char* name : {"one.iso", "Two.iso", "copies/one.iso", "copies/TWO.iso", "other.iso"})
+            folder.write(name, std::string(20 * 2048, 'x')); // opens, and looks like no game
+        startup.program = program.c_str();
+        startup.description = folder.path / "game.toml";
+    }
+    std::string chosen() {
+        const int status = choose_disc(startup);
+        EXPECT_EQ(status, startup.disc.empty() ? 1 : GO_ON);
+        return startup.disc.empty() ? "" : fs::relative(startup.disc, folder.path).string();
+    }
+};
+
+TEST_F(DiscGate, DiscsOfOneGame) {
+    const struct {
+        std::optional<i32> selected;
+        const char* path;
+        const char* disc;
+        i32 index;
+    } cases[] = {
+        {{}, "", "one.iso", 1},
+        {2, "", "Two.iso", 2},
+        {0, "", "one.iso", 1},
+        {9, "", "Two.iso", 2},
+        {2, "copies/TWO.iso", "copies/TWO.iso", 2}, // the player's copy of that disc
+        {2, "copies/one.iso", "Two.iso", 2},
+        {{}, "copies/TWO.iso", "copies/TWO.iso", 2},
+        {{}, "other.iso", "other.iso", 1},
+    };
+    startup.game.discs = {folder.path / "one.iso", folder.path / "Two.iso"};
+    for (const auto& [selected, path, disc, index] : cases) {
+        startup.settings = {};
+        startup.disc_index = 1;
+        if (selected) startup.settings.disc_selected.take(*selected);
+        if (*path) startup.settings.disc_path.take(path);
+        EXPECT_EQ(chosen(), disc) << path;
+        EXPECT_EQ(disc_number(startup), index) << path;
+    }
+}
+
+TEST_F(DiscGate, SourcesInTheirOrder) {
+    EXPECT_EQ(chosen(), "");
+    folder.write("disc.cfg", "other.iso\r\n");
+    EXPECT_EQ(chosen(), "other.iso");
+    startup.settings.disc_path.take("missing.iso");
+    EXPECT_EQ(chosen(), "other.iso");
+    startup.settings.disc_path.take("one.iso");
+    EXPECT_EQ(chosen(), "one.iso");
+    startup.options.disc_path = (folder.path / "Two.iso").string();
+    EXPECT_EQ(chosen(), "Two.iso");
+    startup.options.disc_path = (folder.path / "missing.iso").string();
+    EXPECT_EQ(chosen(), ""); // what the command line says is final
+
+    Startup bios_alone;
+    bios_alone.program = program.c_str();
+    EXPECT_EQ(choose_disc(bios_alone), GO_ON);
+    EXPECT_TRUE(bios_alone.disc.empty());
+}
+
+TEST(DiscIdentityOfGame, SerialsAndFingerprintsByName) {
+    GameConfig game;
+    game.id = "GAME";
+    EXPECT_EQ(expected_disc_serial(game, "any.cue"), "GAME");
+    game.discs = {"/d/one.cue", "/d/two.cue", "/d/three.cue"};
+    game.disc_serials = {"A-1", "", "C-3", "D-4"};
+    game.required_disc_fps = {"aa"};
+    game.required_disc_fp = "zz";
+    EXPECT_EQ(expected_disc_serial(game, "/x/ONE.chd"), "A-1");
+    EXPECT_EQ(expected_disc_serial(game, "two.cue"), ""); // isn't checked
+    EXPECT_EQ(expected_disc_serial(game, "four.cue"), "");
+    EXPECT_EQ(required_toc_fingerprint(game, "one.cue"), "aa");
+    EXPECT_EQ(required_toc_fingerprint(game, "two.cue"), "zz");
+    EXPECT_EQ(find_disc_index(game.discs, ""), -1);
+}
