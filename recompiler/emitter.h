@@ -79,6 +79,8 @@ class Emitter {
     bool begins_straight(u32 pc) const;
     bool runs_straight(const Instruction& i, u32 pc) const;
     void straight_stretch(u32 start);
+    std::string shadowed_start(u32 start) const;
+    bool leaves_function(const Instruction& i, u32 pc) const;
     void straight_body(Straight& at);
     bool straight_transfer(Straight& at, const Instruction& i, u32 pc);
     std::string reason_to_leave(const Straight& at, const Instruction& i) const;

@@ -27,6 +27,11 @@ bool never_straight(Op op) {
 
 bool moves_from_coprocessor(Op op) { return op == Op::mfc0 || op == Op::mfc2 || op == Op::cfc2; }
 
+bool only_computes(const Instruction& i) {
+    return i.valid() && !i.transfers() && ((i.op >= Op::sll && i.op <= Op::srav) || (i.op >= Op::add && i.op <= Op::sltu) ||
+                                           (i.op >= Op::addi && i.op <= Op::lui));
+}
+
 bool plain_store(Op op) { return op == Op::sw || op == Op::sh || op == Op::sb; }
 
 } // namespace
@@ -44,17 +49,64 @@ bool Emitter::begins_straight(u32 pc) const {
 }
 
 void Emitter::straight_stretch(u32 start) {
-    line(format("if (!straight_start(ctx)) goto G_{:08X};", start));
-    out += format("F_{:08X}: __attribute__((unused));\n", start);
-    general_entries.insert(start);
     std::string before = std::move(out);
     out.clear();
-    Straight at{start, {}, 0};
+    general_entries.insert(start);
+    Straight at{start, {}, 0, 0};
     straight_body(at);
     std::string lines = format("in_icache(0x{:08X})", start);
     for (u32 pc = (start | (cache_line - 1)) + 1; pc < at.end; pc += cache_line)
         lines += format(" && in_icache(0x{:08X})", pc);
-    out = std::move(before) + format("    if (UNLIKELY(!({}))) goto G_{:08X};\n", lines, start) + out;
+
+    const std::string stretch = std::move(out);
+    out = std::move(before);
+    const std::string shadowed = shadowed_start(start);
+    if (shadowed.empty()) {
+        line(format("if (!straight_start(ctx)) goto G_{:08X};", start));
+    } else {
+        line("if (!straight_start(ctx)) {");
+        line("    static const ShadowedStart start = " + shadowed + ";");
+        line(format("    if (!({}) || !start_in_shadow(ctx, &start)) goto G_{:08X};", lines, start));
+        line("}");
+    }
+    out += format("F_{:08X}: __attribute__((unused));\n", start);
+    line(format("if (UNLIKELY(!({}))) goto G_{:08X};", lines, start));
+    out += stretch;
+}
+
+bool Emitter::leaves_function(const Instruction& i, u32 pc) const {
+    const auto inside = [&](u32 target) {
+        return target >= current->entry && target < current->end && current->has_label(target);
+    };
+    if (i.conditional_branch()) return !inside(i.target(pc)) && !inside(pc + 8);
+    return i.op != Op::j || !inside(i.target(pc));
+}
+
+// How the stretch begins, for start_in_shadow; empty when its first instruction already needs to know the time.
+std::string Emitter::shadowed_start(u32 start) const {
+    constexpr u32 longest_shadow = 5;
+    std::string named;
+    u32 count = 0;
+    bool ends_shadow = false, leaves = false;
+    const auto add = [&](const Instruction& i) {
+        named += format("{}{}", count++ ? ", " : "", hex(i.named_registers()));
+    };
+    for (u32 pc = start; count < longest_shadow; pc += 4) {
+        if (pc >= current->end || !found.code.count(pc)) break;
+        const Instruction i = decode(code.word(pc));
+        if (!runs_straight(i, pc)) break;
+        ends_shadow = i.load();
+        if (i.transfers()) {
+            const Instruction slot = decode(code.word(pc + 4));
+            leaves = leaves_function(i, pc) && only_computes(slot) && runs_straight(slot, pc + 4) &&
+                     !found.context_restores.count(pc);
+            if (leaves) add(i), add(slot);
+        }
+        if (!only_computes(i)) break;
+        add(i);
+    }
+    if (!count && !ends_shadow) return {};
+    return format("{{{}, {}, {}, {{{}}}}}", count, (int)ends_shadow, (int)leaves, count ? named : "0");
 }
 
 void Emitter::straight_body(Straight& at) {

@@ -50,6 +50,10 @@ SUPPORT_ROUTINE void charge_cycles(u32 n) {
 // The cycles of one instruction: they only pile up inside generated functions, which commit them at their
 // control transfers; code outside commits them in small batches.
 SUPPORT_ROUTINE void charge_instruction(u32 n) {
+    if (LIKELY(plain_timing && gen_call_depth > 0)) { // by far the most
+        pending_cycles += n;
+        return;
+    }
     if (conservative_event_step || shadow_replay_active) {
         charge_cycles(n);
         return;

@@ -17,6 +17,7 @@
 #include "core/precision_geometry.h"
 #include "frontend/host_services.h"
 #include "recompiled/instruction_support.h"
+#include "recompiled/straight_code.h"
 
 SUPPORT_ROUTINE void enter_function(u32 key) {
     gen_call_depth++;
@@ -31,15 +32,6 @@ SUPPORT_ROUTINE void poll(CpuContext* ctx) { psx_checkpoint(ctx); }
 
 SUPPORT_ROUTINE void begin_dispatch(void) { refresh_plain_timing(); }
 
-FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
-    flush_cycles();
-    const u32 outer = checkpoint_target_pc;
-    checkpoint_target_pc = target;
-    psx_checkpoint(ctx);
-    checkpoint_target_pc = outer;
-    refresh_plain_timing(); // host code ran, or an interrupt
-}
-
 FORM_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
     flush_cycles();
     ctx->hilo_ready_cycle = cycle_counter + cycles;
@@ -50,7 +42,18 @@ SUPPORT_ROUTINE void begin_store(u32 pc, u32 address) {
     store_pc = pc;
 }
 
-#include "recompiled/straight_code.h"
+FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
+    if (plain_timing && quiet_poll(ctx, pending_cycles)) {
+        pending_cycles = 0;
+        return;
+    }
+    flush_cycles();
+    const u32 outer = checkpoint_target_pc;
+    checkpoint_target_pc = target;
+    psx_checkpoint(ctx);
+    checkpoint_target_pc = outer;
+    refresh_plain_timing(); // host code ran, or an interrupt
+}
 
 FORM_ROUTINE void poll_after(CpuContext* ctx, u32 spent, u32 target) {
     charge_cycles(spent); // the devices may be due

@@ -25,6 +25,42 @@ INLINED int straight_start(const CpuContext* ctx) {
     return plain_timing && pending_cycles == 0 && loads_idle(ctx);
 }
 
+// A stretch often begins in the shadow of a load: the callee's last one, or one in the delay slot before. What its
+// first instructions are tells whether the cycles can be settled at once.
+typedef struct ShadowedStart {
+    u8 instructions; // that only compute
+    u8 ends_shadow;  // a load follows them, and no shadow outlasts it
+    u8 leaves;       // the stretch is over then, what is left of the shadow goes with it
+    u32 named[7];    // registers that each of them names
+} ShadowedStart;
+
+SUPPORT_ROUTINE int start_in_shadow(CpuContext* ctx, const ShadowedStart* start) {
+    if (!plain_timing || pending_cycles) return 0;
+    u32 reg = ctx->load_overlap_reg, left = ctx->load_countdown[reg], saved = 0, i = 0;
+    if (ctx->pending_load_reg != NO_LOAD_REG) {
+        if (left || (start->instructions == 0 && !start->ends_shadow)) return 0;
+        if (start->instructions == 0) {
+            saved = 2; // a load right behind another one
+        } else {
+            i = 1; // arrives with the first instruction
+            reg = ctx->pending_load_reg;
+            left = (u8)ctx->load_latency;
+        }
+    }
+    for (; i < start->instructions && left; i++, saved++)
+        left = reg && start->named[i] >> reg & 1 ? 0 : left - 1;
+    if (left && start->ends_shadow) {
+        left = 0;
+        saved++;
+    }
+    if (left && !start->leaves) return 0;
+    ctx->pending_load_reg = NO_LOAD_REG;
+    ctx->load_overlap_reg = (u8)reg;
+    ctx->load_countdown[reg] = (u8)left;
+    cycle_counter -= saved; // the stretch will count them
+    return 1;
+}
+
 INLINED int in_icache(u32 pc) { return icache_tags[(pc & 0xFFC) / 4] == pc; }
 
 // The poll of a control transfer that comes `spent` cycles after the last one the clock knows. 0: there is
