@@ -28,8 +28,9 @@ bool never_straight(Op op) {
 bool moves_from_coprocessor(Op op) { return op == Op::mfc0 || op == Op::mfc2 || op == Op::cfc2; }
 
 bool only_computes(const Instruction& i) {
-    return i.valid() && !i.transfers() && ((i.op >= Op::sll && i.op <= Op::srav) || (i.op >= Op::add && i.op <= Op::sltu) ||
-                                           (i.op >= Op::addi && i.op <= Op::lui));
+    return i.valid() && !i.transfers() &&
+           ((i.op >= Op::sll && i.op <= Op::srav) || (i.op >= Op::add && i.op <= Op::sltu) ||
+            (i.op >= Op::addi && i.op <= Op::lui));
 }
 
 bool plain_store(Op op) { return op == Op::sw || op == Op::sh || op == Op::sb; }
@@ -82,7 +83,8 @@ bool Emitter::leaves_function(const Instruction& i, u32 pc) const {
     return i.op != Op::j || !inside(i.target(pc));
 }
 
-// How the stretch begins, for start_in_shadow; empty when its first instruction already needs to know the time.
+// How the stretch begins, for start_in_shadow; empty when its first instruction already needs to know the
+// time.
 std::string Emitter::shadowed_start(u32 start) const {
     constexpr u32 longest_shadow = 5;
     std::string named;

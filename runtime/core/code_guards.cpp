@@ -200,18 +200,8 @@ static void note_mismatch(u32 start, u32 length) {
     native_mismatch = {start, length, start + at, ram[at], pristine(start)[at]};
 }
 
-// The common answer at once: nobody has written to any page of a range of compiled text.
-static bool untouched(u32 first_page, u32 last_page) {
-    const u32 word = first_page >> 5;
-    if (last_page >> 5 != word || first_page << 12 < text_image_lo || last_page << 12 >= overlay_region_floor)
-        return false;
-    const u32 pages = ~0u << (first_page & 31) & ~0u >> (31 - (last_page & 31));
-    return !((text_written_pages[word] | code_page_dirty_bitmap[word]) & pages) && !interpret_shell_window();
-}
-
 static bool range_pristine(u32 start, u32 length) {
     if (!length || !in_text_image(start) || length > text_image_end - start) return false;
-    if (untouched(start >> 12, (start + length - 1) >> 12)) return true;
     for (u32 page = start >> 12; page <= (start + length - 1) >> 12; page++) {
         if (!page_bit(text_written_pages, page) && !psx_ram_code_dirty(page << 12)) continue;
         if (text_equal(start, length)) return true;
@@ -221,7 +211,18 @@ static bool range_pristine(u32 start, u32 length) {
     return true;
 }
 
-int native_code_pristine(const GameCodeRange* ranges, u32 count) {
+// The common answer at once: nobody has written to any page of one range of compiled text.
+static bool untouched(const GameCodeRange& range) {
+    static const bool interpreting = force_interpreter() || interpret_shell_window();
+    const u32 start = range.start & 0x1FFFFFFF, end = start + range.length, word = start >> 17;
+    if (interpreting || start < text_image_start || end > text_image_end || start >= end) return false;
+    if ((end - 1) >> 17 != word || (start & ~0xFFFu) < text_image_lo || end > overlay_region_floor)
+        return false;
+    const u32 pages = ~0u << (start >> 12 & 31) & ~0u >> (31 - ((end - 1) >> 12 & 31));
+    return !((text_written_pages[word] | code_page_dirty_bitmap[word]) & pages);
+}
+
+__attribute__((noinline)) static int compare_ranges(const GameCodeRange* ranges, u32 count) {
     if (!count || !ranges || !text_image || force_interpreter()) return 0;
     for (u32 i = 0; i < count; i++)
         if (!range_pristine(ranges[i].start & 0x1FFFFFFF, ranges[i].length)) {
@@ -229,6 +230,10 @@ int native_code_pristine(const GameCodeRange* ranges, u32 count) {
             return 0;
         }
     return 1;
+}
+
+int native_code_pristine(const GameCodeRange* ranges, u32 count) {
+    return (count == 1 && ranges && untouched(*ranges)) || compare_ranges(ranges, count);
 }
 
 // Another game, or another edition of this one, would run code that was never its own.

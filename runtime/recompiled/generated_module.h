@@ -57,8 +57,8 @@ typedef struct GameModule {
     u32 code_range_count;
     const u16* entry_index; // per guest word: record number + 1, 0 = no entry
     u32 index_words;
-    u32 index_start;          // physical address of the first indexed word
-    u32 code_start, code_end; // physical 2 KB pages of the game's code
+    u32 index_start;            // physical address of the first indexed word
+    u32 code_start, code_end;   // physical 2 KB pages of the game's code
     u32 text_bytes, text_crc32; // of the executable that was compiled, without its header; 0 bytes = any
 } GameModule;
 

@@ -25,8 +25,8 @@ INLINED int straight_start(const CpuContext* ctx) {
     return plain_timing && pending_cycles == 0 && loads_idle(ctx);
 }
 
-// A stretch often begins in the shadow of a load: the callee's last one, or one in the delay slot before. What its
-// first instructions are tells whether the cycles can be settled at once.
+// A stretch often begins in the shadow of a load: the callee's last one, or one in the delay slot before.
+// What its first instructions are tells whether the cycles can be settled at once.
 typedef struct ShadowedStart {
     u8 instructions; // that only compute
     u8 ends_shadow;  // a load follows them, and no shadow outlasts it
