@@ -17,6 +17,9 @@
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -51,11 +54,34 @@ u32 call(u32 entry, u32 what, u32 times) {
     return machine.gpr[2];
 }
 
+// Processor time: others work on this machine too.
+double seconds_of(const rusage& used) {
+    const auto seconds = [](const timeval& time) { return (double)time.tv_sec + (double)time.tv_usec / 1e6; };
+    return seconds(used.ru_utime) + seconds(used.ru_stime);
+}
+
+double own_seconds() {
+    rusage used;
+    getrusage(RUSAGE_SELF, &used);
+    return seconds_of(used);
+}
+
 double qemu_seconds(const char* program) {
-    const std::string command = std::string("qemu-mipsel ") + BENCH_FOLDER + "/" + program;
-    return best_seconds(3, [&] {
-        if (system(command.c_str()) < 0) exit(1);
-    });
+    const std::string path = std::string(BENCH_FOLDER "/") + program;
+    double best = 1e9;
+    for (int i = 0; i < 5; i++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            execlp("qemu-mipsel", "qemu-mipsel", path.c_str(), nullptr);
+            _exit(127);
+        }
+        int status;
+        rusage used;
+        if (wait4(child, &status, 0, &used) != child || !WIFEXITED(status) || WEXITSTATUS(status) == 127)
+            exit(1);
+        best = std::min(best, seconds_of(used));
+    }
+    return best;
 }
 
 struct Work {
@@ -67,14 +93,17 @@ struct Work {
 Work measure(const std::vector<u8>& exe, const GeneratedBiosModule* backend, u32 what, u32 times) {
     psx_bios_backend_activate(backend);
     Work work{};
-    work.seconds = best_seconds(3, [&] {
+    work.seconds = 1e9;
+    for (int i = 0; i < 5; i++) {
         power_on(exe);
         interp_instruction_count = 0;
         u32 entry;
         memcpy(&entry, exe.data() + 0x10, 4);
+        const double start = own_seconds();
         work.result = call(entry, what, times);
+        work.seconds = std::min(work.seconds, own_seconds() - start);
         work.instructions = interp_instruction_count;
-    });
+    }
     return work;
 }
 
