@@ -3,6 +3,7 @@
 
 #include "config/runtime_config.h"
 #include "core/environment.h"
+#include "core/precision_geometry.h"
 #include "frontend/startup.h"
 #include "gpu/display.h"
 #include "gpu/gpu.h"
@@ -92,6 +93,26 @@ static i32 choose_scale(i32 maximum) {
     return std::clamp(video.internal_scale, 1, maximum);
 }
 
+// Precise vertex positions and textures without the console's distortion.
+static void choose_geometry(const Startup& startup) {
+    const RuntimeConfig& game = startup.game.runtime;
+    PgxpSettings settings = {game.geometry_correction,    game.perspective_texturing,
+                             game.pgxp_cpu_mode,          (float)game.pgxp_tolerance,
+                             game.pgxp_position_fallback, game.pgxp_preserve_projection,
+                             game.pgxp_mod_only};
+    take(startup.settings.geometry_correction, settings.geometry_correction);
+    take(startup.settings.perspective_texturing, settings.perspective_texturing);
+    PgxpReport report;
+    const PgxpEffective chosen = pgxp_apply_env_overrides(&settings, &report);
+    if (!chosen.geometry_correction && !chosen.perspective_texturing) return;
+    printf("vantrel: geometry correction %s, perspective texturing %s%s%s%s\n",
+           chosen.geometry_correction ? "on" : "off", chosen.perspective_texturing ? "on" : "off",
+           chosen.culling ? ", precise culling" : "", report.requested ? " (PGXP mod)" : "",
+           chosen.geometry_correction && video.internal_scale < 2
+               ? " (needs [video] supersampling >= 2 to be visible)"
+               : "");
+}
+
 int choose_renderer(Startup& startup) {
     if (video.renderer_requested == RENDERER_VULKAN) {
         printf(
@@ -111,5 +132,6 @@ int choose_renderer(Startup& startup) {
     if (scale > 1 || video.texture_filter)
         printf("vantrel: supersampling %dx (antialiasing %s, texture filter %s)\n", scale,
                video.antialiasing ? "on" : "off", video.texture_filter ? "bilinear" : "nearest");
+    choose_geometry(startup);
     return GO_ON;
 }
