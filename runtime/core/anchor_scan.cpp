@@ -77,8 +77,7 @@ bool ws_anchor_width_source(const CodeWindow& window, int position, u32 reg, int
     const Instruction in{window.words[i]};
     if (in.opcode() == 33 || in.opcode() == 37) {
         u32 base;
-        return ws_anchor_reg_value(window, i, in.rs(), 4, &base) &&
-               base + in.immediate() == GAME_CAMERA_X;
+        return ws_anchor_reg_value(window, i, in.rs(), 4, &base) && base + in.immediate() == GAME_CAMERA_X;
     }
     if (in.is_addiu()) return ws_anchor_width_source(window, i, in.rs(), depth - 1);
     if (in.is_shift()) return ws_anchor_width_source(window, i, in.rt(), depth - 1);

@@ -9,7 +9,7 @@
 #include "core/dispatch.h"
 #include "core/exception_entries.h"
 #include "core/game_entry.h"
-#include "core/guest_memory.h"
+#include "core/guest_address.h"
 #include "core/interrupt_poll.h"
 #include "frontend/host_services.h"
 #include "recompiled/generated_module.h"
@@ -251,7 +251,7 @@ bool bios_module_sound(const GeneratedBiosModule& module, u32 crc, u32 size, std
     if (info.crc32 != crc || info.rom_size != size)
         return fail(reason, "made from another image (CRC {:08X}, {} bytes)", info.crc32, info.rom_size),
                false;
-    if (info.kernel_start > info.kernel_end || info.kernel_end > 0x10000 ||
+    if (info.kernel_start > info.kernel_end || info.kernel_end > KERNEL_END ||
         (u64)info.kernel_rom_offset + info.kernel_end - info.kernel_start > size)
         return fail(reason, "kernel window out of bounds"), false;
     if (!functions_sound(module)) return fail(reason, "kernel function table unsound"), false;

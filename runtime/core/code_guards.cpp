@@ -6,7 +6,7 @@
 #include "core/bios_modules.h"
 #include "core/dispatch.h"
 #include "core/environment.h"
-#include "core/guest_memory.h"
+#include "core/guest_address.h"
 #include "core/interpreter.h"
 #include "core/later_services.h"
 #include "core/memory_bus.h"
@@ -19,18 +19,18 @@
 #include <cstring>
 #include <span>
 
-enum { PAGES = RAM_BYTES_MAX / 4096, KERNEL_AREA = 0x10000, KBLESS_FUNCTIONS_MAX = 4096 };
+enum { PAGES = RAM_BYTES_MAX / 4096, KBLESS_FUNCTIONS_MAX = 4096 };
 enum { OVERLAY_BLACKLISTED = 2 };
 enum Verdict : u8 { VERDICT_UNKNOWN, VERDICT_BLESSED, VERDICT_REJECTED };
 
 u32 code_page_dirty_bitmap[PAGE_WORDS];
 u32 code_page_generation = 1;
-u32 overlay_region_floor = 0x10000;
-u32 text_image_lo = 0x98000;
+u32 overlay_region_floor = 0x98000;
+u32 text_image_lo = KERNEL_END;
 
 static i32 kbless_state = -1; // -1 = not yet set up, 0 = off, 1 = on
 static u8 kbless_verdicts[KBLESS_FUNCTIONS_MAX];
-static u16 kbless_entry_at[KERNEL_AREA / 4]; // first entry (plus 1) of the function that covers the word
+static u16 kbless_entry_at[KERNEL_END / 4]; // first entry (plus 1) of the function that covers the word
 static KblessStats kbless;
 
 static u8* text_image; // the caller's bytes
@@ -84,7 +84,7 @@ static void kbless_set_up() {
     memset(kbless_entry_at, 0, sizeof kbless_entry_at);
     for (i32 entry = image.function_count - 1; entry >= 0; entry--)
         for (u32 word = image.functions[entry].start / 4; word < image.functions[entry].end / 4; word++)
-            if (word < KERNEL_AREA / 4) kbless_entry_at[word] = entry + 1;
+            if (word < KERNEL_END / 4) kbless_entry_at[word] = entry + 1;
 }
 
 static void reset_verdict(u32 entry) {
@@ -110,17 +110,9 @@ void kbless_invalidate_range(u32 start, u32 length) {
 // Equal outside the ranges that the BIOS rewrites by itself.
 static bool kernel_matches_rom(u32 from, u32 to) {
     const BiosImageInfo& info = psx_bios_image.info;
-    const u8* rom = bios_rom + info.kernel_rom_offset - info.kernel_start;
-    const auto equal = [&](u32 a, u32 b) { return a >= b || !memcmp(guest_ram + a, rom + a, b - a); };
-    for (u32 i = 0; i < kbless.patch_ranges && from < to; i++) {
-        const KernelPatchRange& patch = psx_bios_image.patch_ranges[i];
-        if (patch.end <= from) continue;
-        if (patch.start >= to) break;
-        if (!equal(from, patch.start)) return false;
-        kbless.patch_ranges_skipped++;
-        from = std::min(patch.end, to);
-    }
-    return equal(from, to);
+    return !patch_aware_compare(psx_bios_image.patch_ranges, kbless.patch_ranges, guest_ram, bios_rom,
+                                info.kernel_start, info.kernel_rom_offset, from, to,
+                                &kbless.patch_ranges_skipped);
 }
 
 int psx_kernel_function_blessed(u32 physical_entry) {
@@ -169,18 +161,17 @@ static bool interpret_shell_window() {
 }
 
 int psx_ram_code_dirty(u32 address) {
-    u32 physical = address & 0x1FFFFFFF;
-    if (physical < RAM_BYTES_MAX) physical &= guest_ram_mask;
+    const u32 physical = physical_address(address);
     if (physical >= guest_ram_size) return 0;
-    if (physical >= KERNEL_AREA && force_interpreter()) return 1;
+    if (physical >= KERNEL_END && force_interpreter()) return 1;
     if (physical >= 0x30000 && physical < 0x5B000 && interpret_shell_window()) return 1;
     const bool tracked =
-        physical < overlay_region_floor && (physical < KERNEL_AREA || physical >= text_image_lo);
+        physical < overlay_region_floor && (physical < KERNEL_END || physical >= text_image_lo);
     return !tracked || page_bit(code_page_dirty_bitmap, physical >> 12);
 }
 
 int psx_ram_code_clean(u32 physical) {
-    if (physical >= KERNEL_AREA && force_interpreter()) return 0;
+    if (physical >= KERNEL_END && force_interpreter()) return 0;
     if (!in_text_image(physical)) return !psx_ram_code_dirty(physical);
     const u32 page = physical >> 12;
     if (!page_bit(text_diverged_pages, page)) {
@@ -308,9 +299,9 @@ void mark_code_pages_written(u32 start, u32 length) {
 }
 
 void code_pages_clear_game_range() {
-    if (overlay_region_floor <= KERNEL_AREA) return;
+    if (overlay_region_floor <= KERNEL_END) return;
     const u32 end = std::min(overlay_region_floor, guest_ram_size);
-    for (u32 page = std::max<u32>(text_image_lo, KERNEL_AREA) >> 12; page << 12 < end; page++)
+    for (u32 page = std::max<u32>(text_image_lo, KERNEL_END) >> 12; page << 12 < end; page++)
         clear_page_bit(code_page_dirty_bitmap, page);
     code_page_generation++;
     find_written_text();
@@ -385,13 +376,13 @@ static void forget_executed_page(u32 page) {
 // Text pages need no further reports once something else was written there.
 static bool still_guarded(u32 page) {
     const bool text = text_image && page >= text_image_start >> 12 && page <= (text_image_end - 1) >> 12;
-    return page < KERNEL_AREA >> 12 || page_bit(native_code_pages, page) ||
+    return page < KERNEL_END >> 12 || page_bit(native_code_pages, page) ||
            (text && !page_bit(text_written_pages, page));
 }
 
 void code_guards_note_store(u32 physical, u32 width, u32 value) {
     const u32 page = physical >> 12;
-    if (physical < KERNEL_AREA) {
+    if (physical < KERNEL_END) {
         kbless_note_store(physical);
         if (!page_bit(code_page_dirty_bitmap, page)) {
             set_page_bit(code_page_dirty_bitmap, page);

@@ -6,7 +6,7 @@
 #include "core/fatal_stop.h"
 #include "core/game_addresses.h"
 #include "core/interrupts.h"
-#include "core/json_text.h"
+#include "core/report_text.h"
 #include "core/trace_ring.h"
 #include "frontend/host_services.h"
 
@@ -63,7 +63,7 @@ void per_frame_count(PerFrameCounter* c) {
 }
 
 int frame_counter_json(char* buffer, int size, const char* name, const PerFrameCounter* c) {
-    JsonText json = {buffer, size};
+    ReportText json = {buffer, size};
     json.add("  \"%s\": {\"max_per_frame\":%u,\"cur_frame\":%u,\"cur_count\":%u,\"history\":[", name,
              c->max_per_frame, c->current_frame, c->current_count);
     const u64 count = std::min<u64>(c->history_length, std::size(c->history));
@@ -150,7 +150,7 @@ void read_thresholds() {
     xprobe.warmup = env_decimal("PSX_XPROBE_WARMUP", xprobe.warmup);
 }
 
-void crossing_json(JsonText* json, const XprobeCrossing& c, bool first, const char* operation) {
+void crossing_json(ReportText* json, const XprobeCrossing& c, bool first, const char* operation) {
     json->add("%s{\"f\":%u,\"cyc\":%llu,\"op\":\"%s\",\"site\":%u,\"src\":\"0x%08X\",\"tgt\":\"0x%08X\","
               "\"ds\":\"0x%08X\",\"sp\":\"0x%08X\",\"ra\":\"0x%08X\",\"d\":%u,\"stk\":%u",
               first ? "" : ",", c.frame, (unsigned long long)c.cycle, operation, c.site, c.source, c.target,
@@ -223,7 +223,7 @@ void xprobe_record_crossing(CpuContext* ctx, u32 target, u32 source, int phase) 
 
 int xprobe_json(char* buffer, int size) {
     close_frame();
-    JsonText json = {buffer, size};
+    ReportText json = {buffer, size};
     json.add("{\n    \"tripped\": %d, \"trip_frame\": %u, \"mixed_depth_now\": %d,\n"
              "    \"first_depth_frame\": %u, \"first_depth_cycle\": %llu,\n"
              "    \"frame_trip\": %d, \"stk_kb_trip\": %d, \"warmup\": %d,\n",

@@ -7,8 +7,8 @@
 #include "core/fatal_stop.h"
 #include "core/game_addresses.h"
 #include "core/game_entry.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
+#include "core/guest_address.h"
+#include "core/interpreter_calls.h"
 #include "core/interrupt_poll.h"
 #include "core/interrupts.h"
 #include "core/later_services.h"
@@ -18,7 +18,6 @@
 #include "recompiled/generated_module.h"
 
 #include <algorithm>
-#include <cstring>
 
 u8 interp_active;
 u32 exec_context_tag;
@@ -30,22 +29,10 @@ u32 sentinel_fallback_pc;
 namespace {
 
 constexpr u32 ENTRY_STATS = 1 << 18;
-constexpr u32 KERNEL_END = 0x10000;
 constexpr u32 POLL_SPACING = 64; // dispatches to rewritten code
 constexpr u32 INSTRUCTIONS_WITHOUT_POLL = 4095;
 
 DispatchEntryStat entry_stats[ENTRY_STATS];
-
-u32 physical_address(u32 address) {
-    const u32 physical = address & 0x1FFFFFFF;
-    return physical < RAM_BYTES_MAX ? physical & guest_ram_mask : physical;
-}
-
-u32 ram_word(u32 physical) {
-    u32 word;
-    memcpy(&word, guest_ram + physical, 4);
-    return word;
-}
 
 void guard_recursion() {
     static const i32 limit = std::max(env_decimal("PSX_RECURSION_LIMIT", 256), 32);
@@ -71,7 +58,7 @@ bool interpretable(u32 target) {
     if (physical >= guest_ram_size) return false;
     const u32 image_end = text_image_installed() ? overlay_region_floor : 0;
     if (physical < image_end && (physical < KERNEL_END || physical >= text_image_lo)) return false;
-    if (!mips_word_executable(ram_word(physical & ~3u))) return false;
+    if (!mips_word_executable(interp_fetch(target & ~3u))) return false;
     mark_code_pages_written(physical, 4);
     return true;
 }
@@ -137,7 +124,6 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         return 1;
     }
     if (!interpretable(target)) return 0;
-    interp_fault.raised = 0;
     if (mod_function_hooks_active && mod_dispatch_function_hook(ctx, target)) return 1;
     note_entry(ctx, target);
     if (poll_redirects(ctx, target)) {
@@ -214,16 +200,9 @@ int dispatch_compiled_game(CpuContext* ctx, u32 target) {
 }
 
 int dispatch_interpret_gap(CpuContext* ctx, u32 target) {
-    const u32 physical = physical_address(target), rom_offset = physical - 0x1FC00000;
-    u32 word;
-    if (physical < guest_ram_size)
-        memcpy(&word, guest_ram + physical, 4);
-    else if (rom_offset < BIOS_ROM_BYTES)
-        memcpy(&word, bios_rom + rom_offset, 4);
-    else
-        return 0;
+    const u32 word = interp_fetch(target);
     // Empty RAM reads as NOPs; nothing is gained by running through it.
-    if (!mips_word_executable(word) || (!word && physical < guest_ram_size)) return 0;
+    if (!mips_word_executable(word) || (!word && physical_address(target) < guest_ram_size)) return 0;
     return dispatch_with(interpret, ctx, target, 0);
 }
 

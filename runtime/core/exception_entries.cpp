@@ -12,6 +12,7 @@
 #include "core/interpreter.h"
 #include "core/interrupt_poll.h"
 #include "core/later_services.h"
+#include "core/report_text.h"
 #include "core/scheduler.h"
 #include "core/trace_rings.h"
 #include "recompiled/generated_module.h"
@@ -120,26 +121,9 @@ void crash_halt(const char* format, ...) {
     crash_note_and_halt(text);
 }
 
-namespace {
-
-// A text built piece by piece; what doesn't fit is cut.
-template <u32 Size> struct CrashText {
-    char text[Size];
-    u32 length = 0;
-
-    __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
-        va_list arguments;
-        va_start(arguments, format);
-        const int wanted = vsnprintf(text + length, Size - length, format, arguments);
-        va_end(arguments);
-        length += wanted < (int)(Size - length) ? wanted : Size - length - 1;
-    }
-};
-
-} // namespace
-
 void psx_address_error(CpuContext* ctx, u32 address, u32 pc) {
-    static CrashText<1024> note;
+    static char text[1024];
+    ReportText note{text, sizeof text};
     const u32* r = ctx->gpr;
     note.add("ADEL: addr=0x%08X PC=0x%08X ra=0x%08X v0=0x%08X a0=0x%08X t9=0x%08X (hit #%d)\n"
              "  Callback table at 0x%08X:",
@@ -147,17 +131,15 @@ void psx_address_error(CpuContext* ctx, u32 address, u32 pc) {
     for (u32 i = 0; i <= 10; i++) note.add(" [%u]=0x%08X", i, ctx->read32(GAME_CALLBACKS + 4 * i));
     note.add("\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X", ctx->read32(GAME_CALLBACK_MASK), r[S0], r[S1],
              r[S2]);
-    crash_note_and_halt(note.text);
+    crash_note_and_halt(text);
 }
 
 namespace {
 
-using MisalignedReport = CrashText<16384>;
-
-void scan_ram(MisalignedReport* report, u32 value) {
+void scan_ram(ReportText* report, u32 value) {
     report->add("\n  RAM scan for 0x%08X:\n", value);
     u32 hits = 0;
-    for (u32 offset = 0; offset + 4 <= guest_ram_size && hits < 16 && report->length <= 16319; offset += 4) {
+    for (u32 offset = 0; offset + 4 <= guest_ram_size && hits < 16 && report->room(64); offset += 4) {
         u32 word;
         memcpy(&word, guest_ram + offset, 4);
         if (word != value) continue;
@@ -168,7 +150,8 @@ void scan_ram(MisalignedReport* report, u32 value) {
 }
 
 [[noreturn]] void stop_misaligned(const CpuContext* ctx, u32 target, u32 key) {
-    static MisalignedReport report;
+    static char text[16384];
+    ReportText report{text, sizeof text};
     const u32* r = ctx->gpr;
     report.add(
         "DISPATCH FATAL: misaligned target 0x%08X\n  aligned form: 0x%08X\n  physical:     0x%08X\n"
@@ -180,8 +163,8 @@ void scan_ram(MisalignedReport* report, u32 value) {
     report.add("\n  dispatch_tail (last %d of %llu):\n", 0, 0ull);
     scan_ram(&report, target);
     scan_ram(&report, target & ~3u);
-    fputs(report.text, stderr);
-    crash_note_and_halt(report.text);
+    fputs(text, stderr);
+    crash_note_and_halt(text);
 }
 
 [[noreturn]] void stop_unknown(const CpuContext* ctx, u32 target, u32 key) {
@@ -194,8 +177,8 @@ void scan_ram(MisalignedReport* report, u32 value) {
 }
 
 bool stops_at_unknown_targets() {
-    static const char* text = getenv("PSX_FAIL_FAST_UNKNOWN_DISPATCH");
-    return !text || *text != '0';
+    static const bool stops = env_flag("PSX_FAIL_FAST_UNKNOWN_DISPATCH", 1);
+    return stops;
 }
 
 } // namespace

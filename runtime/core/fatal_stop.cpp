@@ -1,5 +1,4 @@
-// The report is built in a static buffer and written with plain system calls, so that a crash handler can do
-// it.
+// Every end of a run passes through here: fatal stops, crashes, signals and exit() write the same report.
 #include "core/fatal_stop.h"
 #include "core/cpu_context.h"
 #include "core/diagnostics_counters.h"
@@ -10,11 +9,11 @@
 #include "core/interpreter.h"
 #include "core/later_services.h"
 #include "core/memory_bus.h"
+#include "core/report_text.h"
 #include "frontend/host_services.h"
 #include "frontend/memory_samples.h"
 #include "recompiled/generated_module.h"
 #include <algorithm>
-#include <fcntl.h>
 #include <stdarg.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -27,18 +26,16 @@ const char* exit_origin = "unknown";
 volatile sig_atomic_t exit_requested;
 
 static u8 fatal_stopped;
-static char report[8 << 20];
-static size_t report_length;
+static char report_buffer[8 << 20];
+static ReportText report = {report_buffer, sizeof report_buffer};
 
 int report_printf(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    const size_t room = sizeof report - report_length;
-    const int length = vsnprintf(report + report_length, room, format, arguments);
+    const int before = report.length, wanted = report.add_list(format, arguments);
     va_end(arguments);
-    if (length > 0 && (size_t)length < room)
-        report_length += (size_t)length; // a piece that doesn't fit is left out
-    return length;
+    if (wanted > report.length - before) report.length = before; // a piece that doesn't fit is left out
+    return wanted;
 }
 
 // Text for a JSON string. Control characters are dropped, or become `control` when that isn't 0.
@@ -57,38 +54,14 @@ static const char* escaped(char* out, size_t size, const char* text, char contro
     return out;
 }
 
-static void report_hex(const u8* bytes, u32 length) {
-    for (u32 i = 0; i < length; i++) report_printf("%02x", bytes[i]);
-}
-
 void report_ram_peek(const char* name, u32 address, u32 length, int leading_comma) {
-    const u32 physical = address & 0x1FFFFFFF;
-    const u8* bytes = guest_ram;
-    u32 held = 0;
-    if ((physical & ~0x3FFu) == 0x1F800000) {
-        bytes = scratchpad + (physical & 0x3FF);
-        held = SCRATCHPAD_BYTES - (physical & 0x3FF);
-    } else if (physical < RAM_BYTES_MAX) {
-        bytes = guest_ram + (physical & guest_ram_mask);
-        held = guest_ram_size - (physical & guest_ram_mask);
-    }
-    held = std::min(held, length);
-    report_printf("%s\"%s\":{\"addr\":\"0x%08X\",\"len\":%d,\"hex\":\"", leading_comma ? "," : "", name,
-                  address, (int)held);
-    report_hex(bytes, held);
-    report_printf("\"}");
+    if (leading_comma) report.add(",");
+    report.add_ram_peek(name, address, length);
 }
 
 u32 report_jal_target(u32 return_address) {
-    const u32 call = (return_address & ~3u) - 8;
     if (return_address < 8) return 0;
-    const u32 physical = call & 0x1FFFFFFF;
-    u32 word = 0;
-    if ((physical & ~0x3FFu) == 0x1F800000)
-        memcpy(&word, scratchpad + (physical & 0x3FF), 4);
-    else if (physical < RAM_BYTES_MAX)
-        memcpy(&word, guest_ram + (physical & guest_ram_mask), 4);
-    const u32 opcode = word >> 26;
+    const u32 call = (return_address & ~3u) - 8, word = report_word_at(call), opcode = word >> 26;
     return opcode == 2 || opcode == 3 ? (call & 0xF0000000) | (word & 0x03FFFFFF) << 2 : 0;
 }
 
@@ -134,18 +107,13 @@ static void report_cpu() {
     report_printf("]\n  },\n");
 }
 
-static u32 before(u32 address, u32 bytes) {
-    address &= ~3u;
-    return address < bytes ? address : address - bytes;
-}
-
 static void report_memory() {
     const u32 ra = current_ctx ? current_ctx->gpr[31] : 0;
     const u32 s0 = current_ctx ? current_ctx->gpr[16] : 0;
     const u32 callee = report_jal_target(ra);
     report_printf("  \"ram_peeks\": {");
-    report_ram_peek("ra", before(ra, 32), 64, 0);
-    report_ram_peek("s0", before(s0, 16), 48, 1);
+    report_ram_peek("ra", address_before(ra, 32), 64, 0);
+    report_ram_peek("s0", address_before(s0, 16), 48, 1);
     report_ram_peek("jal_target", callee, callee ? 64 : 0, 1);
     report_ram_peek("overlay_80165000", GAME_OVERLAY, 64, 1);
     report_ram_peek("scratchpad", 0x1F800000, SCRATCHPAD_BYTES, 1);
@@ -210,7 +178,7 @@ static void report_member(const char* name, int (*write)(char* buffer, int size)
 }
 
 static void build_report(const char* reason) {
-    report_length = 0;
+    report.length = 0;
     report_header(reason);
     report_cpu();
     report_memory();
@@ -236,21 +204,9 @@ static void build_report(const char* reason) {
         0);
 }
 
-static void write_all(int file, const char* bytes, size_t length) {
-    while (length) {
-        const ssize_t written = write(file, bytes, length);
-        if (written <= 0) return;
-        bytes += written;
-        length -= (size_t)written;
-    }
-}
-
 void write_last_run_report(const char* reason) {
     build_report(reason);
-    const int file = open("psx_last_run_report.json", O_WRONLY | O_CREAT | O_TRUNC, 0666);
-    if (file < 0) return;
-    write_all(file, report, report_length);
-    close(file);
+    report.write_file("psx_last_run_report.json");
 }
 
 void set_exit_origin(const char* origin) {

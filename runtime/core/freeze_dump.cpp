@@ -1,5 +1,5 @@
-// The freeze dump. It may run in a crash handler: everything is built in static memory and written with plain
-// calls.
+// The freeze dump's text, member by member. Other programs read it: members that this one has nothing for
+// keep their empty form.
 #include "core/freeze_dump.h"
 
 #include "core/cpu_context.h"
@@ -12,94 +12,58 @@
 #include "core/interrupt_poll.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"
+#include "core/report_text.h"
 #include "devices/controller_port.h"
 #include "frontend/host_services.h"
 #include "recompiled/generated_module.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
-#include <fcntl.h>
 #include <unistd.h>
 
 namespace {
 
 char backend_name[32] = "vantrel-runtime";
 std::atomic<bool> written;
-char text[65536];
-u32 length;
-
-__attribute__((format(printf, 1, 2))) void add(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    const int wanted = vsnprintf(text + length, sizeof(text) - length, format, arguments);
-    va_end(arguments);
-    if (wanted > 0 && length + (u32)wanted < sizeof(text)) length += (u32)wanted;
-}
-
-void add_hex(const u8* bytes, u32 count) {
-    for (u32 i = 0; i < count; i++) add("%02x", bytes[i]);
-}
-
-void add_ram_peek(const char* name, u32 address, u32 bytes) {
-    const u32 physical = address & 0x1FFFFFFF, in_scratchpad = physical - 0x1F800000;
-    const u8* source = nullptr;
-    if (in_scratchpad < SCRATCHPAD_BYTES) {
-        source = scratchpad + in_scratchpad;
-        bytes = std::min(bytes, SCRATCHPAD_BYTES - in_scratchpad);
-    } else if (physical < RAM_BYTES_MAX) {
-        const u32 offset = physical & guest_ram_mask;
-        source = guest_ram + offset;
-        bytes = std::min(bytes, guest_ram_size - std::min(offset, guest_ram_size));
-    } else {
-        bytes = 0;
-    }
-    add("\"%s\":{\"addr\":\"0x%08X\",\"len\":%u,\"hex\":\"", name, address, bytes);
-    add_hex(source, bytes);
-    add("\"}");
-}
-
-u32 before(u32 address, u32 distance) {
-    const u32 word = address & ~3u;
-    return word < distance ? word : word - distance;
-}
+char buffer[65536];
+ReportText text = {buffer, sizeof buffer};
 
 void add_header(i64 epoch) {
     using ull = unsigned long long;
-    add("{\n  \"backend\":\"%s\",\n  \"wall_clock_epoch\":%lld,\n  \"frame_count\":%llu,\n  "
-        "\"psx_cycle_count\":%llu,\n",
-        backend_name, (long long)epoch, (ull)frame_number, (ull)psx_current_cycle());
-    add("  \"current_func\":\"0x%08X\",\n  \"last_store_pc\":\"0x%08X\",\n  \"total_checks\":%llu,\n"
-        "  \"dispatch_count\":%u,\n  \"in_exception\":%d,\n  \"exception_entries\":%llu,\n"
-        "  \"exception_reentry_blocks\":%llu,\n",
-        dispatch_key, store_pc, (ull)tot_chk, fast_m, exception_state, (ull)irq_poll_counters.delivered,
-        (ull)irq_poll_counters.refused_nested);
+    text.add("{\n  \"backend\":\"%s\",\n  \"wall_clock_epoch\":%lld,\n  \"frame_count\":%llu,\n  "
+             "\"psx_cycle_count\":%llu,\n",
+             backend_name, (long long)epoch, (ull)frame_number, (ull)psx_current_cycle());
+    text.add("  \"current_func\":\"0x%08X\",\n  \"last_store_pc\":\"0x%08X\",\n  \"total_checks\":%llu,\n"
+             "  \"dispatch_count\":%u,\n  \"in_exception\":%d,\n  \"exception_entries\":%llu,\n"
+             "  \"exception_reentry_blocks\":%llu,\n",
+             dispatch_key, store_pc, (ull)tot_chk, fast_m, exception_state, (ull)irq_poll_counters.delivered,
+             (ull)irq_poll_counters.refused_nested);
     const SioStatus sio = sio_status();
-    add("  \"sio_stat\":\"0x%04X\",\n  \"sio_ctrl\":\"0x%04X\",\n  \"sio_card_active\":%d,\n  "
-        "\"i_stat\":\"0x%08X\",\n"
-        "  \"i_mask\":\"0x%08X\",\n  \"mc_max_state\":%d,\n  \"tx_writes\":%d,\n",
-        sio.stat, sio.ctrl, sio.card_active, i_stat, i_mask, sio.card_max_state, sio.tx_writes);
-    add("  \"dirty_ram_blocks\":%llu,\n  \"dirty_ram_insns\":%llu,\n  \"dirty_pump_max_gap_insns\":%llu,\n"
+    text.add("  \"sio_stat\":\"0x%04X\",\n  \"sio_ctrl\":\"0x%04X\",\n  \"sio_card_active\":%d,\n  "
+             "\"i_stat\":\"0x%08X\",\n"
+             "  \"i_mask\":\"0x%08X\",\n  \"mc_max_state\":%d,\n  \"tx_writes\":%d,\n",
+             sio.stat, sio.ctrl, sio.card_active, i_stat, i_mask, sio.card_max_state, sio.tx_writes);
+    text.add(
+        "  \"dirty_ram_blocks\":%llu,\n  \"dirty_ram_insns\":%llu,\n  \"dirty_pump_max_gap_insns\":%llu,\n"
         "  \"dirty_pump_count\":%llu,\n  \"tcp_send_stall_ms\":%llu,\n  \"tcp_clients_dropped\":%u,\n",
         (ull)dispatch_counters.interpreter_entries, (ull)interp_instruction_count,
         (ull)dispatch_counters.largest_poll_gap, (ull)dispatch_counters.spaced_polls, 0ull, 0u);
-    add("  \"bail_first\":%llu,\n  \"bail_resolved\":%llu,\n  \"bail_flattened\":%llu,\n  "
-        "\"bail_anomaly\":%llu,\n"
-        "  \"present_slow_count\":%u,\n  \"present_vsync_disabled\":%d,\n",
-        (ull)resume_latch_sets, (ull)resume_latch_clears, (ull)dispatch_count, 0ull, present_slow_count,
-        present_vsync_disabled);
-    add("  \"wedge_kind\":%u,\n  \"wedge_kind_name\":\"%s\",\n  "
-        "\"caps\":{\"wtrace_all\":%u,\"wtrace\":%u,\"frames\":%u,"
-        "\"sio_pc\":%u,\"thread\":%u,\"restore\":%u,\"fn_entry\":%u,\"dirty_block\":%u},\n",
-        4u, "fatal", 262144u, 65536u, 3600u, 65536u, 65536u, 65536u, 65536u, 262144u);
-    add("  \"heartbeat_ring\":[\n  ],\n");
+    text.add("  \"bail_first\":%llu,\n  \"bail_resolved\":%llu,\n  \"bail_flattened\":%llu,\n  "
+             "\"bail_anomaly\":%llu,\n"
+             "  \"present_slow_count\":%u,\n  \"present_vsync_disabled\":%d,\n",
+             (ull)resume_latch_sets, (ull)resume_latch_clears, (ull)dispatch_count, 0ull, present_slow_count,
+             present_vsync_disabled);
+    text.add("  \"wedge_kind\":%u,\n  \"wedge_kind_name\":\"%s\",\n  "
+             "\"caps\":{\"wtrace_all\":%u,\"wtrace\":%u,\"frames\":%u,"
+             "\"sio_pc\":%u,\"thread\":%u,\"restore\":%u,\"fn_entry\":%u,\"dirty_block\":%u},\n",
+             4u, "fatal", 262144u, 65536u, 3600u, 65536u, 65536u, 65536u, 65536u, 262144u);
+    text.add("  \"heartbeat_ring\":[\n  ],\n");
     for (const char* ring : {"wtrace_all", "wtrace", "frame_history", "sio_pc_trace", "thread_trace",
                              "restore_trace", "fn_entry", "dirty_block"})
-        add("  \"%s\":[],\n", ring);
-    add("  \"main_stack\":[]\n,\n");
+        text.add("  \"%s\":[],\n", ring);
+    text.add("  \"main_stack\":[]\n,\n");
 }
 
 void add_cpu() {
@@ -107,37 +71,23 @@ void add_cpu() {
     const CpuContext* ctx = current_ctx ? current_ctx : &none;
     const u32* r = ctx->gpr;
     const u32 sr = ctx->cop0[COP0_SR];
-    add("  "
-        "\"cpu\":{\"pc\":\"0x%08X\",\"hi\":\"0x%08X\",\"lo\":\"0x%08X\",\"sr\":\"0x%08X\",\"cause\":\"0x%"
-        "08X\","
-        "\"epc\":\"0x%08X\",\"iec\":%u,\"im2\":%u,\"gpr\":[",
-        ctx->resume_pc, ctx->hi, ctx->lo, sr, ctx->cop0[COP0_CAUSE], ctx->cop0[COP0_EPC], sr & 1,
-        sr >> 10 & 1);
-    for (u32 i = 0; i < 32; i++) add("%s\"0x%08X\"", i ? "," : "", r[i]);
-    add("]},\n  \"scratchpad\":\"");
-    add_hex(scratchpad, SCRATCHPAD_BYTES);
-    add("\",\n  \"ram_peeks\":{");
+    text.add("  \"cpu\":{\"pc\":\"0x%08X\",\"hi\":\"0x%08X\",\"lo\":\"0x%08X\",\"sr\":\"0x%08X\","
+             "\"cause\":\"0x%08X\",\"epc\":\"0x%08X\",\"iec\":%u,\"im2\":%u,\"gpr\":[",
+             ctx->resume_pc, ctx->hi, ctx->lo, sr, ctx->cop0[COP0_CAUSE], ctx->cop0[COP0_EPC], sr & 1,
+             sr >> 10 & 1);
+    for (u32 i = 0; i < 32; i++) text.add("%s\"0x%08X\"", i ? "," : "", r[i]);
+    text.add("]},\n  \"scratchpad\":\"");
+    text.add_hex(scratchpad, SCRATCHPAD_BYTES);
+    text.add("\",\n  \"ram_peeks\":{");
     const u32 jal_target = report_jal_target(r[31]);
-    add_ram_peek("ra", before(r[31], 32), 64);
-    add(",");
-    add_ram_peek("s0", before(r[16], 16), 48);
-    add(",");
-    add_ram_peek("jal_target", jal_target, jal_target ? 64 : 0);
-    add(",");
-    add_ram_peek("overlay_80165000", GAME_OVERLAY, 64);
-    add("}\n}\n");
-}
-
-void write_text(const char* path) {
-    const int file = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (file < 0) return;
-    u32 done = 0;
-    while (done < length) {
-        const ssize_t wrote = write(file, text + done, length - done);
-        if (wrote <= 0) break;
-        done += (u32)wrote;
-    }
-    if (close(file) || done < length) unlink(path);
+    text.add_ram_peek("ra", address_before(r[31], 32), 64);
+    text.add(",");
+    text.add_ram_peek("s0", address_before(r[16], 16), 48);
+    text.add(",");
+    text.add_ram_peek("jal_target", jal_target, jal_target ? 64 : 0);
+    text.add(",");
+    text.add_ram_peek("overlay_80165000", GAME_OVERLAY, 64);
+    text.add("}\n}\n");
 }
 
 } // namespace
@@ -158,8 +108,8 @@ void write_freeze_dump(const char*) {
     const i64 epoch = time(nullptr);
     char path[128];
     if (!freeze_dump_name(path, sizeof(path), backend_name, epoch, 0)) return;
-    length = 0;
+    text.length = 0;
     add_header(epoch);
     add_cpu();
-    write_text(path);
+    if (!text.write_file(path)) unlink(path);
 }

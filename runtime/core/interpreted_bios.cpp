@@ -6,20 +6,9 @@
 #include "core/dispatch.h"
 #include "core/exception_entries.h"
 #include "core/game_entry.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
-#include "core/interrupt_poll.h"
+#include "core/interpreter_calls.h"
 #include "core/precise_slices.h"
 #include "recompiled/generated_module.h"
-
-#include <cstring>
-
-static const u8* code_at(u32 pc) {
-    const u32 physical = pc & 0x1FFFFFFF;
-    if (pc & 3) return nullptr;
-    if (physical < RAM_BYTES_MAX) return guest_ram + (physical & guest_ram_mask);
-    return physical - 0x1FC00000 < BIOS_ROM_BYTES ? bios_rom + (physical - 0x1FC00000) : nullptr;
-}
 
 // J, JAL, JR and JALR may enter a function; branches stay in theirs.
 static bool is_jump(u32 word) { return word >> 27 == 1 || (word & 0xFC00003E) == 8; }
@@ -27,10 +16,10 @@ static bool is_jump(u32 word) { return word >> 27 == 1 || (word & 0xFC00003E) ==
 // Runs until a jump or an interrupt moves control; where to is in resume_pc.
 static void interpret_function(CpuContext* ctx, u32 pc) {
     for (;;) {
-        u32 word, next;
-        const u8* code = code_at(pc);
-        if (!code) return fail_fast_unknown_dispatch(ctx, pc, pc & 0x1FFFFFFF);
-        memcpy(&word, code, sizeof word);
+        if (pc & 3) return fail_fast_unknown_dispatch(ctx, pc, pc & 0x1FFFFFFF);
+        const u32 word = interp_fetch(pc);
+        u32 next;
+        interp_fault.raised = 0;
         interp_instruction_count++;
         precise_slice_active = 1; // calls are plain jumps
         const int moved = psx_interp_step(ctx, pc, word, &next);

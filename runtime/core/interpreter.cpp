@@ -4,6 +4,7 @@
 #include "core/interpreter.h"
 #include "core/exception_entries.h"
 #include "core/gte.h"
+#include "core/guest_address.h"
 #include "core/interpreter_calls.h"
 #include "core/interpreter_sites.h"
 #include "core/interrupt_poll.h"
@@ -60,7 +61,7 @@ static int address_error(Step step, u32 address, u32 code) {
     const u32 branch_delay = 1u << 31;
     u32* const cop0 = step.ctx->cop0;
     cop0[COP0_BADVADDR] = address;
-    cop0[COP0_SR] = (cop0[COP0_SR] & ~0x3Fu) | (cop0[COP0_SR] << 2 & 0x3C);
+    cop0[COP0_SR] = sr_push(cop0[COP0_SR]);
     cop0[COP0_CAUSE] = (cop0[COP0_CAUSE] & 0x7FFFFF83) | code << 2 | (slot_branch_pc ? branch_delay : 0);
     cop0[COP0_EPC] = slot_branch_pc ? slot_branch_pc : step.pc;
     step.ctx->resume_pc = cop0[COP0_SR] & SR_BEV ? 0xBFC00180 : 0x80000080;
@@ -575,7 +576,7 @@ static void begin_load_slot(CpuContext* ctx, u32 word) {
 
 static int has_load_slot(u32 pc) {
     const u32 physical = pc & 0x1FFFFFFF;
-    return physical < 0x10000 || physical - 0x1FC00000 < BIOS_ROM_BYTES;
+    return physical < KERNEL_END || physical - 0x1FC00000 < BIOS_ROM_BYTES;
 }
 
 static void delay_loaded_value(CpuContext* ctx, u32 reg, u32 old) {

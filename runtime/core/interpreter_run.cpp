@@ -7,6 +7,7 @@
 #include "core/dispatch.h"
 #include "core/exception_entries.h"
 #include "core/game_addresses.h"
+#include "core/guest_address.h"
 #include "core/interpreter_calls.h"
 #include "core/later_services.h"
 #include "core/precise_slices.h"
@@ -19,9 +20,7 @@
 InterpRunFault interp_run_fault;
 u64 interp_last_poll_count;
 
-enum : u32 { GUARD_INSTRUCTIONS = 1000000, POLL_SPACING = 4095, KERNEL_END = 0x10000 };
-
-static int same_address(u32 a, u32 b) { return ((a ^ b) & 0x1FFFFFFF) == 0; }
+enum : u32 { GUARD_INSTRUCTIONS = 1000000, POLL_SPACING = 4095 };
 
 int interp_poll(CpuContext* ctx, u32 pc, DirtyResumeSite site) {
     interp_commit_load(ctx); // a thread switch would save the registers without it
@@ -77,20 +76,19 @@ static int call_nested(CpuContext* ctx, u32 target, u32 return_address, u32* nex
     exec_context_tag = outer_tag;
     if (resume_latch || ctx->resume_pc) return 1;
     if (poll_once(ctx, return_address, RESUME_CALL_RETURN) &&
-        (resume_latch || !same_address(ctx->resume_pc, return_address)))
+        (resume_latch || !same_place(ctx->resume_pc, return_address)))
         return 1;
     return call_returned(ctx, return_address, next);
 }
 
 static int callee_is_interpreted(u32 target, InterpCallKind kind) {
-    const u32 physical = target & 0x1FFFFFFC;
-    const u32 offset = physical < RAM_BYTES_MAX ? physical & guest_ram_mask : physical;
-    return offset >= KERNEL_END && psx_ram_code_dirty(target) &&
+    return physical_address(target) >= KERNEL_END && psx_ram_code_dirty(target) &&
            (kind == INTERP_JALR || mips_word_executable(interp_fetch(target)));
 }
 
 int interp_call(CpuContext* ctx, u32 return_address, u32 target, u32* next, InterpCallKind kind) {
-    if (!shadow_replay_active && !precise_slice_active) {
+    const int plain_jump = shadow_replay_active || precise_slice_active;
+    if (!plain_jump && !interp_fault.raised) { // the delay slot may hold what can't run
         const u32 sp = ctx->gpr[29];
         ctx->resume_pc = 0;
         interp_commit_load(ctx);
@@ -210,7 +208,11 @@ int interp_run(CpuContext* ctx, u32 entry, u32 stop) {
         u32 next;
         const int moved = psx_interp_step(ctx, pc, interp_fetch(pc), &next);
         if (moved && interp_fault.raised) {
-            if (run.instructions == 0) return 0;
+            if (run.instructions == 0) {
+                interp_fault.raised =
+                    0; // the caller has another way, and interpreted code may have called it
+                return 0;
+            }
             end_with_fault(run);
             break;
         }

@@ -147,10 +147,17 @@ int site_anchor(CpuContext* ctx, u32 pc, u32 word) {
     const i32 shifted = psx_ws_anchor_shift(value, anchor.kind == 2, anchor.distance);
     const u32 destination = special ? in.rd() : in.rt();
     if (destination) ctx->gpr[destination] = shifted;
-    const AnchorLogEntry entry{
-        (u32)frame_number,       pc,           value,        shifted,      anchor.kind,
-        anchor.distance,         ctx->gpr[23], ctx->gpr[20], ctx->gpr[16], ctx->read32(GAME_CAMERA_X & ~3u) >> 16,
-        ctx->read8(ctx->gpr[16])};
+    const AnchorLogEntry entry{(u32)frame_number,
+                               pc,
+                               value,
+                               shifted,
+                               anchor.kind,
+                               anchor.distance,
+                               ctx->gpr[23],
+                               ctx->gpr[20],
+                               ctx->gpr[16],
+                               ctx->read32(GAME_CAMERA_X & ~3u) >> 16,
+                               ctx->read8(ctx->gpr[16])};
     widescreen_log_anchor(&entry);
     return 1;
 }

@@ -9,7 +9,7 @@
 #include "core/dispatch.h"
 #include "core/environment.h"
 #include "core/event_ring.h"
-#include "core/guest_memory.h"
+#include "core/guest_address.h"
 #include "core/interpreter.h"
 #include "core/interrupts.h"
 #include "core/later_services.h"
@@ -53,7 +53,6 @@ IrqPollCounters irq_poll_counters;
 namespace {
 
 constexpr u32 SERVICE_SPACING = 16384; // polls between two looks at the periodic services
-constexpr u32 SEGMENT_BITS = 0x1FFFFFFF;
 
 u32 switch_old_tcb, switch_new_tcb;
 
@@ -86,7 +85,6 @@ struct Delivery {
     IrqContextRecord* record;
 };
 
-bool same_place(u32 a, u32 b) { return ((a ^ b) & SEGMENT_BITS) == 0; }
 u32 resume_hint() { return dirty_resume ? dirty_resume : checkpoint_target_pc; }
 u32 software_interrupts(const CpuContext* ctx) {
     return ctx->cop0[COP0_SR] & ctx->cop0[COP0_CAUSE] & CAUSE_SOFTWARE;
@@ -125,7 +123,7 @@ bool may_deliver(const CpuContext* ctx) {
 }
 
 bool usable_return_address(u32 pc) {
-    return pc && pc % 4 == 0 && ((pc & SEGMENT_BITS) < guest_ram_size || (pc & 0x1FF80000) == 0x1FC00000);
+    return pc && pc % 4 == 0 && ((pc & 0x1FFFFFFF) < guest_ram_size || (pc & 0x1FF80000) == 0x1FC00000);
 }
 
 // The EPC register for code interrupted at `hint`.
@@ -246,7 +244,7 @@ u64 next_delivery(u32 i_stat_before) {
 
 // The handler has returned into another thread.
 void switch_thread(CpuContext* ctx, const Delivery* d, u32 epc) {
-    static const bool defer = env_decimal("PSX_DEFER_SWITCH", 1) != 0;
+    static const bool defer = env_flag("PSX_DEFER_SWITCH", 1);
     const u32 new_tcb = current_tcb(ctx);
     if (!d->tcb || !new_tcb || new_tcb == d->tcb || ctx->read32(new_tcb + TCB_STATUS) != TCB_USED) return;
     ctx->write32(d->tcb + TCB_RESUME_PC, undo_gte_step(ctx, epc, ctx->read32(d->tcb + TCB_RESUME_PC)));

@@ -128,7 +128,7 @@ typedef struct NativeOverlayCandidate {
 } NativeOverlayCandidate;
 extern NativeOverlayCandidate* native_overlay_candidates;
 extern u32 native_overlay_candidate_count; // loaded ones
-extern const u32* native_overlay_active; // indices of the candidates in use
+extern const u32* native_overlay_active;   // indices of the candidates in use
 extern u32 native_overlay_active_count;
 extern u32 native_overlay_usable_count;
 extern u32 native_overlay_blacklisted_count;

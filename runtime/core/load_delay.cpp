@@ -1,20 +1,16 @@
 #include "core/load_delay.h"
+#include "core/environment.h"
 #include "gpu/dma.h"
 #include "recompiled/instruction_support.h"
-#include <stdlib.h>
+#include <algorithm>
 #include <string.h>
 
 i32 load_delay_enabled = -1;
 i32 mmio_wait_enabled = -1;
 i32 poll_proof_cycles = -1;
 
-static i32 on_unless_zero(const char* name) {
-    const char* text = getenv(name);
-    return !text || text[0] != '0';
-}
-
 int psx_load_delay_enabled() {
-    if (load_delay_enabled < 0) load_delay_enabled = on_unless_zero("PSX_LOAD_DELAY");
+    if (load_delay_enabled < 0) load_delay_enabled = env_flag("PSX_LOAD_DELAY", 1);
     return load_delay_enabled;
 }
 
@@ -23,7 +19,7 @@ static u32 io_wait(u32 physical, u32 size) {
         u32 start, end;
     } fast_ports[] = {{0x000, 0x024}, {0x040, 0x060}, {0x070, 0x078}, {0x080, 0x100},
                       {0x100, 0x140}, {0x810, 0x818}, {0x820, 0x828}};
-    if (mmio_wait_enabled < 0) mmio_wait_enabled = on_unless_zero("PSX_MMIO_WAIT");
+    if (mmio_wait_enabled < 0) mmio_wait_enabled = env_flag("PSX_MMIO_WAIT", 1);
     if (!mmio_wait_enabled) return 0;
     const u32 port = physical - 0x1F801000;
     if (port - 0xC00 < 0x400) return size == 4 ? 36 : 16; // sound processor
@@ -50,11 +46,7 @@ void psx_load_wait_states(CpuContext* ctx, u32 physical, u32 size, u32 base_cycl
     charge_cycles(ctx->load_latency + (ctx->last_load_reg & NO_LOAD_REG ? 2 : 0));
     ctx->pending_load_reg = (u8)destination;
     if (physical < RAM_BYTES_MAX && !shadow_replay_active) {
-        if (poll_proof_cycles < 0) {
-            const char* text = getenv("PSX_POLL_PROOF");
-            poll_proof_cycles = text ? atoi(text) : 0;
-            if (poll_proof_cycles < 0) poll_proof_cycles = 0;
-        }
+        if (poll_proof_cycles < 0) poll_proof_cycles = std::max(env_decimal("PSX_POLL_PROOF", 0), 0);
         if (poll_proof_cycles) charge_cycles((u32)poll_proof_cycles);
     }
 }

@@ -3,7 +3,7 @@
 #include "core/code_guards.h"
 #include "core/cycle_clock.h"
 #include "core/environment.h"
-#include "core/guest_memory.h"
+#include "core/guest_address.h"
 #include "core/later_services.h"
 #include "core/trace_ring.h"
 #include "devices/checksums.h"
@@ -35,7 +35,7 @@ bool is_candidate(u32 target) {
     if (!enabled || !overlays_active || !native_entry_bitmap || target & 3 || physical >= RAM_BYTES_MAX)
         return false;
     if (!(native_entry_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1)) return false;
-    return physical < 0x10000 || physical >= overlay_region_floor || psx_ram_code_dirty(target);
+    return physical < KERNEL_END || physical >= overlay_region_floor || psx_ram_code_dirty(target);
 }
 
 } // namespace

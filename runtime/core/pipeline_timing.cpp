@@ -1,7 +1,7 @@
 #include "core/pipeline_timing.h"
+#include "core/environment.h"
 #include "recompiled/instruction_support.h"
 #include <algorithm>
-#include <stdlib.h>
 #include <string.h>
 
 // Multiplier and divider.
@@ -67,8 +67,7 @@ u32 icache_tags[ICACHE_WORDS];
 i32 icache_enabled = -1;
 
 void icache_reset() {
-    const char* text = getenv("PSX_ICACHE");
-    icache_enabled = !text || text[0] != '0';
+    icache_enabled = env_flag("PSX_ICACHE", 1);
     std::fill_n(icache_tags, (u32)ICACHE_WORDS, TAG_EMPTY);
 }
 

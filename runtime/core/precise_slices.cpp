@@ -5,14 +5,11 @@
 #include "core/cycle_clock.h"
 #include "core/dispatch.h"
 #include "core/environment.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
-#include "core/interrupt_poll.h"
+#include "core/interpreter_calls.h"
 #include "core/interrupts.h"
 #include "recompiled/generated_module.h"
 
 #include <algorithm>
-#include <cstring>
 
 i32 precise_slice_enabled;
 i32 precise_slice_active;
@@ -60,11 +57,10 @@ static SliceEnd run_slice(CpuContext* ctx, u32 pc) {
     };
     for (u32& i = precise_slice_stats.iterations = 0; i < 200000; i++) {
         if (interrupt_ends_slice()) return {pc, SLICE_DISPATCHABLE};
-        u32 word, next;
-        memcpy(&word, guest_ram + (pc & guest_ram_mask), sizeof word);
+        u32 next;
         interp_fault.raised = 0;
         interp_instruction_count++;
-        const int moved = psx_interp_step(ctx, pc, word, &next);
+        const int moved = psx_interp_step(ctx, pc, interp_fetch(pc), &next);
         if (interp_fault.raised) return {pc, SLICE_FAULT};
         pc = moved ? ctx->resume_pc : next;
         if (resume_latch) return {pc, SLICE_RESUME_LATCH};

@@ -3,12 +3,11 @@
 #include "core/precise_slices.h"
 
 #include "core/interrupt_poll.h"
+#include "core/report_text.h"
 #include "frontend/host_services.h"
 #include "recompiled/generated_module.h"
 
-#include <algorithm>
-#include <cstdarg>
-#include <cstdio>
+#include <iterator>
 
 i32 shadow_state;
 i32 shadow_replay_active;
@@ -144,36 +143,21 @@ void shadow_segment_leave(u32 target) {
     (target == segment_target ? skipped_unhandled : skipped_conflict)++;
 }
 
-// Appends to a buffer without ever running past it.
-struct ReportText {
-    char* buffer;
-    u32 size;
-    u32 length = 0;
-
-    __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
-        va_list arguments;
-        va_start(arguments, format);
-        const int written = vsnprintf(buffer + length, size - length, format, arguments);
-        va_end(arguments);
-        length = std::min<u32>(length + written, size - 1);
-    }
-};
-
 u32 shadow_block_report(char* buffer, u32 size) {
     if (!size) return 0;
-    ReportText text{buffer, size};
+    ReportText text{buffer, (int)size};
     text.add("{\"found\":0,\"kind\":\"none\",\"frame\":0,\"block\":\"0x%08X\",\"pc\":\"0x%08X\",\"addr\":"
              "\"0x%08X\",",
              0, 0, 0);
     text.add("\"interp_expected\":\"0x%08X\",\"compiled_actual\":\"0x%08X\",\"reg\":-1,\"blocks_checked\":0,",
              0, 0);
     text.add("\"window\":[%u,%u],\"div_idx\":0,\"trace\":[]}", block_window.first, block_window.last);
-    return text.length;
+    return (u32)text.length;
 }
 
 u32 shadow_segment_report(char* buffer, u32 size) {
     if (!size) return 0;
-    ReportText text{buffer, size};
+    ReportText text{buffer, (int)size};
     text.add("{\"found\":0,\"kind\":\"none\",\"frame\":0,\"entry\":\"0x%08X\",\"pc\":\"0x%08X\",\"addr\":"
              "\"0x%08X\",",
              0, 0, 0);
@@ -186,9 +170,9 @@ u32 shadow_segment_report(char* buffer, u32 size) {
         (unsigned long long)skipped_conflict, (unsigned long long)skipped_disabled);
     text.add("\"window\":[%u,%u],\"trace_ops\":%u,\"replay_ops\":%u,\"steps\":0,\"div_idx\":0,\"trace\":[",
              segment_window.first, segment_window.last, tape_length, replay_position);
-    for (u32 i = 0; i < tape_length && size - text.length >= 48; i++)
+    for (u32 i = 0; i < tape_length && (int)size - text.length >= 48; i++)
         text.add("%s\"%c%d:%08X=%08X\"", i ? "," : "", tape[i].access == SHADOW_READ ? 'R' : 'W',
                  tape[i].size, tape[i].address, tape[i].value);
     text.add("]}");
-    return text.length;
+    return (u32)text.length;
 }

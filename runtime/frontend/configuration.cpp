@@ -4,6 +4,7 @@
 #include "core/code_guards.h"
 #include "core/cycle_clock.h"
 #include "core/environment.h"
+#include "core/guest_address.h"
 #include "core/precise_slices.h"
 #include "core/scheduler.h"
 #include "frontend/audio_output.h"
@@ -45,7 +46,7 @@ static fs::path find_description(const Startup& startup) {
 
 // Addresses below the floor and above the text's start hold the executable; overlays are loaded elsewhere.
 static void set_overlay_region(const GameConfig& game) {
-    constexpr u32 PHYSICAL = 0x1FFFFFFF, KERNEL_END = 0x10000;
+    constexpr u32 PHYSICAL = 0x1FFFFFFF;
     const u32 low = game.load_address & PHYSICAL, end = (game.load_address + game.text_size) & PHYSICAL;
     overlay_region_floor = end > KERNEL_END ? end : 0x98000;
     text_image_lo = low > KERNEL_END && low < overlay_region_floor ? low : KERNEL_END;

@@ -5,7 +5,6 @@
 #include "core/environment.h"
 #include "core/fatal_stop.h"
 #include "core/freeze_dump.h"
-#include "core/game_addresses.h"
 #include "core/game_entry.h"
 #include "core/guest_memory.h"
 #include "core/interrupts.h"
@@ -65,28 +64,8 @@ int prepare_save_states(Startup& startup) {
     return GO_ON;
 }
 
-static void arm_parity_trace() {
-    u32 watches[6] = {GAME_TRACE_WATCHES};
-    i32 count = 6;
-    if (const char* text = env_text("PSX_PARITY_WATCH")) {
-        std::string list = text;
-        count = 0;
-        for (char* item = strtok(list.data(), ","); item && count < 6; item = strtok(nullptr, ","))
-            watches[count++] = (u32)strtoul(item, nullptr, 0);
-    }
-    const u32 tcb = env_number("PSX_PARITY_TCB", GAME_TRACED_THREAD),
-              trigger = env_number("PSX_PARITY_TRIGGER", GAME_TRACE_TRIGGER);
-    thread_trace_arm(tcb, trigger, TCB_RESUME_PC, 0, watches, count);
-    printf("vantrel: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", tcb, trigger, count);
-}
-
 int arm_traces(Startup&) {
-    const bool parity = env_flag("PSX_PARITY_TRACE", 0);
-    if (parity) arm_parity_trace();
-    if (parity || env_flag("PSX_DEVTRACE", 0)) {
-        irq_trace_enable(1);
-        printf("vantrel: device-event trace ARMED\n");
-    }
+    trace_rings_arm_from_environment();
     return GO_ON;
 }
 

@@ -1,7 +1,7 @@
 // The samples stand in a ring that is also read by crash handlers, so nothing here locks or allocates.
 #include "frontend/memory_samples.h"
 
-#include "core/json_text.h"
+#include "core/report_text.h"
 #include "core/trace_ring.h"
 #include "frontend/host_services.h"
 
@@ -42,7 +42,7 @@ void memory_sample_tick() {
 int mem_samples_json(char* buffer, int size) {
     const u32 held = memory_sample_ring.held();
     const MemorySample now = held ? memory_sample_ring.newest() : MemorySample{};
-    JsonText json = {buffer, size};
+    ReportText json = {buffer, size};
     json.add("{\"now\":{\"f\":%u,\"kb\":%u},\"max_kb\":%u,\"stride\":%u,\"count\":%u,\"samples\":[",
              now.frame, now.kilobytes, most_kilobytes, FRAMES_PER_SAMPLE, held);
     for (u32 age = held; age-- > 0 && json.room(48);) {

@@ -3,10 +3,12 @@
 
 #include "core/code_guards.h"
 #include "core/dispatch.h"
+#include "core/interpreter.h"
 #include "recompiled/generated_module.h"
 
 #include <cstdlib>
 #include <cstring>
+#include <unistd.h>
 
 struct Dispatch : HostGuest {
     static constexpr u32 ADDIU_V0_7 = 0x24020007, JR_RA = 0x03E00008, TARGET = 0x80080000;
@@ -77,6 +79,31 @@ TEST_F(Dispatch, CompiledGameCodeUntilItIsOverwritten) {
     psx_write32(0x80010000, ADDIU_V0_7 + 1);
     EXPECT_EQ(psx_dispatch(&ctx, 0x80010000, 0), 1);
     EXPECT_EQ(ctx.gpr[2], 8u);
+}
+
+// Interpreted code calls the kernel, which tries the interpreter on code that it can't run.
+TEST_F(Dispatch, FaultsBelongToTheRunThatMetThem) {
+    constexpr u32 JAL_KERNEL = 0x0C000000 | 0x5000 / 4, CALLER = 0x80081000;
+    put_function(TARGET);
+    psx_write32(TARGET, 0xFFFFFFFF);
+    const u32 code[] = {JAL_KERNEL, 0, ADDIU_V0_7, JR_RA, 0};
+    for (u32 i = 0; i < std::size(code); i++) psx_write32(CALLER + 4 * i, code[i]);
+    int calls = 0;
+    guest = [&](CpuContext* c, u32) {
+        calls++;
+        EXPECT_EQ(interp_run(c, TARGET, 0), 0);
+        c->resume_pc = 0;
+    };
+    EXPECT_EQ(psx_dispatch(&ctx, CALLER, 0), 1);
+    EXPECT_EQ(ctx.gpr[2], 7u);
+    EXPECT_EQ(calls, 1);
+
+    // A call whose delay slot can't run doesn't happen.
+    psx_write32(CALLER, 0);
+    psx_write32(CALLER + 4, JAL_KERNEL);
+    psx_write32(CALLER + 8, 0xFFFFFFFF);
+    guest = [](CpuContext*, u32) { _exit(0); };
+    EXPECT_EXIT(psx_dispatch(&ctx, CALLER, 0), testing::ExitedWithCode(1), "");
 }
 
 TEST_F(Dispatch, StopsRunawayRecursion) {
