@@ -137,8 +137,7 @@ class BiosModuleWriter {
         for (const u32 word : words_of(image.bytes)) sum += word;
         u8 digest[32];
         sha256(image.bytes.data(), image.bytes.size(), digest);
-        std::string sha;
-        for (const u8 byte : digest) sha += format("{:02x}", byte);
+        const std::string sha = sha256_text(digest);
         return format(
             "static const BiosImageInfo image_info = {{\n"
             "    .kernel_start = 0x{:X},\n    .kernel_end = 0x{:X},\n    .kernel_rom_offset = 0x{:X},\n"

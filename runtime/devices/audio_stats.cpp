@@ -76,9 +76,9 @@ void audio_stats_snapshot(AudioStatsSnapshot* out) {
         out->loud[i] = stages[i].loud;
         out->peaks[i] = stages[i].peak;
     }
-    out->pumps = counters.by_kind[2];
-    out->full_queues = counters.by_kind[3];
-    out->underruns = counters.by_kind[4];
+    out->pumps = counters.by_kind[AUDIO_EVENT_PUMP];
+    out->full_queues = counters.by_kind[AUDIO_EVENT_QUEUE_FULL];
+    out->underruns = counters.by_kind[AUDIO_EVENT_UNDERRUN];
     out->discards = counters.by_kind[5];
     out->pump_events = counters.by_kind[6];
     out->largest_queue = counters.largest_queue;

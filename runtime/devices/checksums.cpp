@@ -107,3 +107,12 @@ void sha256(const u8* data, u64 length, u8 out[32]) {
     sha256_update(&ctx, data, length);
     sha256_final(&ctx, out);
 }
+
+std::string sha256_text(const u8 digest[32]) {
+    std::string text;
+    for (int i = 0; i < 32; i++) {
+        text += "0123456789abcdef"[digest[i] >> 4];
+        text += "0123456789abcdef"[digest[i] & 15];
+    }
+    return text;
+}

@@ -4,6 +4,8 @@
 
 #include "core/types.h"
 
+#include <string>
+
 // No inversion: start with 0xFFFFFFFF, chain over buffers, invert the end.
 u32 crc32_update(u32 crc, const u8* data, u64 length);
 u32 crc32(const u8* data, u64 length);
@@ -20,3 +22,4 @@ void sha256_update(Sha256Context* ctx, const u8* data, u64 length);
 void sha256_transform(Sha256Context* ctx, const u8 block[64]);
 void sha256_final(Sha256Context* ctx, u8 out[32]);
 void sha256(const u8* data, u64 length, u8 out[32]);
+std::string sha256_text(const u8 digest[32]); // 64 lower-case digits

@@ -86,12 +86,7 @@ static std::string fingerprint_toc(const DiscImage& image, u32 track_count) {
                ",pregap=" + std::to_string(disc_track_pregap_start(&image, track)) + "\n";
     u8 digest[32];
     sha256((const u8*)toc.data(), toc.size(), digest);
-    std::string text;
-    for (u8 byte : digest) {
-        text += "0123456789abcdef"[byte >> 4];
-        text += "0123456789abcdef"[byte & 15];
-    }
-    return text;
+    return sha256_text(digest);
 }
 
 static int is_volume_descriptor(const u8* sector) { return !memcmp(sector, "\1CD001\1", 7); }

@@ -139,6 +139,7 @@ TEST_F(Cdrom, SectorTimes) {
 
 TEST_F(Cdrom, AFastDriveWaitsForTheGuest) {
     insert_data_disc(60);
+    cdrom_reset_stream_stats();
     cdrom_set_speed_divisor(4);
     cdrom_apply_speed_divisor();
     settle(0x0E, {0x80});

@@ -8,16 +8,6 @@
 #include <string>
 #include <vector>
 
-static std::string hex_digest(const u8 digest[32]) {
-    std::string text;
-    for (int i = 0; i < 32; i++) {
-        char pair[3];
-        snprintf(pair, sizeof pair, "%02x", digest[i]);
-        text += pair;
-    }
-    return text;
-}
-
 static std::vector<u8> random_bytes(size_t count) {
     std::mt19937 random(1);
     std::vector<u8> bytes(count);
@@ -46,7 +36,7 @@ TEST(Checksums, Sha256PublishedDigests) {
     for (const auto& [text, expected] : cases) {
         u8 digest[32];
         sha256((const u8*)text.data(), text.size(), digest);
-        EXPECT_EQ(hex_digest(digest), expected);
+        EXPECT_EQ(sha256_text(digest), expected);
     }
 }
 
@@ -61,7 +51,7 @@ TEST(Checksums, Sha256InPiecesEqualsOneCall) {
             for (size_t at = 0; at < length; at += step)
                 sha256_update(&ctx, bytes.data() + at, std::min(step, length - at));
             sha256_final(&ctx, pieces);
-            EXPECT_EQ(hex_digest(pieces), hex_digest(whole)) << length << " in steps of " << step;
+            EXPECT_EQ(sha256_text(pieces), sha256_text(whole)) << length << " in steps of " << step;
         }
     }
 }

@@ -28,13 +28,6 @@ static int run(const std::string& command) {
     return system(("cd " + out.string() + " && (" + command + ") >>log 2>&1").c_str());
 }
 
-static std::string hex(const u8* digest) {
-    std::string text;
-    for (int i = 0; i < 8; i++)
-        text += "0123456789abcdef"[digest[i] >> 4], text += "0123456789abcdef"[digest[i] & 15];
-    return text;
-}
-
 struct Form {
     std::string identity; // all forms of a disc agree in this
     std::string cooked;   // digest of the user data of all sectors
@@ -68,9 +61,9 @@ static Form examine(const fs::path& path) {
     }
     u8 digest[32];
     sha256_final(&cooked, digest);
-    form.cooked = hex(digest);
+    form.cooked = sha256_text(digest).substr(0, 16);
     sha256_final(&raw, digest);
-    if (all_raw) form.raw = hex(digest);
+    if (all_raw) form.raw = sha256_text(digest).substr(0, 16);
     return form;
 }
 
