@@ -1,3 +1,5 @@
+// Works backwards from an addition through the code before it: was one operand divided from the screen's
+// width, and which constants went into the other?
 #include "core/anchor_scan.h"
 
 #include "core/game_addresses.h"

@@ -1,3 +1,4 @@
+// The memory bus notes the stores, tools read the rings.
 #include "core/bus_watch.h"
 #include "core/cycle_clock.h"
 #include "core/memory_bus.h"

@@ -1,3 +1,4 @@
+// The processor's state at power-on.
 #include "core/cpu_context.h"
 #include "core/interrupts.h"
 #include "core/memory_bus.h"

@@ -1,3 +1,4 @@
+// The arrays themselves, their power-on reset, and the arenas with their form in save states.
 #include "core/guest_memory.h"
 #include "core/code_guards.h"
 #include "core/dispatch.h"

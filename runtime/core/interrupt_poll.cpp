@@ -82,7 +82,7 @@ struct Delivery {
     u32 gpr[32], hi, lo, sr;
     u32 tcb;
     u32 i_stat;
-    IrqContextRecord* record;
+    u32 epc;
 };
 
 u32 resume_hint() { return dirty_resume ? dirty_resume : checkpoint_target_pc; }
@@ -243,7 +243,8 @@ u64 next_delivery(u32 i_stat_before) {
 }
 
 // The handler has returned into another thread.
-void switch_thread(CpuContext* ctx, const Delivery* d, u32 epc) {
+void switch_thread(CpuContext* ctx, const Delivery* d) {
+    const u32 epc = d->epc;
     static const bool defer = env_flag("PSX_DEFER_SWITCH", 1);
     const u32 new_tcb = current_tcb(ctx);
     if (!d->tcb || !new_tcb || new_tcb == d->tcb || ctx->read32(new_tcb + TCB_STATUS) != TCB_USED) return;
@@ -292,13 +293,12 @@ void complete_deferred_switch(CpuContext* ctx) {
     scheduler_enter_current_thread();
 }
 
-void log_delivery(const CpuContext* ctx, const Delivery* d, u32 epc, u32 result, bool same_thread,
-                  bool restored) {
+void log_delivery(const CpuContext* ctx, const Delivery* d, u32 result, bool same_thread, bool restored) {
     IrqContextRecord& record = irqctx_ring.next();
     record = {irqctx_ring.sequence - 1,
               psx_current_cycle(),
               d->i_stat & i_mask & 1,
-              epc,
+              d->epc,
               ctx->resume_pc,
               result,
               same_thread,
@@ -307,6 +307,44 @@ void log_delivery(const CpuContext* ctx, const Delivery* d, u32 epc, u32 result,
               d->gpr[2],
               ctx->gpr[3],
               d->gpr[3]};
+}
+
+// The processor's side of an exception, up to the handler's first instruction.
+void enter_exception(CpuContext* ctx, Delivery* d, u32 hint) {
+    exception_nest++;
+    exception_state = 1;
+    rfe_seen = 0;
+    save_registers(ctx, d);
+    d->sr = ctx->cop0[COP0_SR];
+    d->i_stat = i_stat;
+    d->tcb = current_tcb(ctx);
+    ctx->cop0[COP0_CAUSE] &= ~0x7Cu; // code 0: interrupt
+    sync_cause_ip2();
+    ctx->cop0[COP0_SR] = sr_push(d->sr);
+    d->epc = return_address(ctx, hint);
+    exception_result = d->epc == psx_exception_sentinel ? EXCEPTION_SENTINEL : EXCEPTION_RUNNING;
+    ctx->cop0[COP0_EPC] = exception_epc = d->epc;
+}
+
+// Registers and pc with which the machine goes on after the handler. `target` is where the interrupted
+// control transfer went.
+void resume_after_handler(CpuContext* ctx, const Delivery* d, u32 target, bool same_thread) {
+    const u32 result = exception_result;
+    const bool returned = result == EXCEPTION_RFE || result == EXCEPTION_SYSCALL_RETURN;
+    ctx->resume_pc = undo_gte_step(ctx, d->epc, ctx->resume_pc);
+    bool restore = returned_to_interrupted_code(ctx, result, d->epc, same_thread);
+    if (returned && d->epc == psx_exception_sentinel && same_thread) {
+        const u32 known = target ? target : irq_chk_pc;
+        if (!restored_this_frame_get())
+            ctx->resume_pc = 0;
+        else if (known)
+            ctx->resume_pc = known;
+        restore = true;
+    }
+    log_delivery(ctx, d, result, same_thread, restore);
+    if (restore || result == EXCEPTION_SENTINEL) restore_registers(ctx, d);
+    // A handler that ended without RFE has left the interrupts off.
+    if (!returned && !(ctx->cop0[COP0_SR] & SR_IEC)) ctx->cop0[COP0_SR] = sr_pop(ctx->cop0[COP0_SR]);
 }
 
 void deliver(CpuContext* ctx, u32 hint) {
@@ -319,41 +357,12 @@ void deliver(CpuContext* ctx, u32 hint) {
 
     const u8 outer_state = exception_state;
     const u32 outer_epc = exception_epc, target = checkpoint_target_pc;
-    exception_nest++;
-    exception_state = 1;
-    rfe_seen = 0;
-
     Delivery d;
-    save_registers(ctx, &d);
-    d.sr = ctx->cop0[COP0_SR];
-    d.i_stat = i_stat;
-    d.tcb = current_tcb(ctx);
-    ctx->cop0[COP0_CAUSE] &= ~0x7Cu; // code 0: interrupt
-    sync_cause_ip2();
-    ctx->cop0[COP0_SR] = sr_push(d.sr);
-    const u32 epc = return_address(ctx, hint);
-    exception_result = epc == psx_exception_sentinel ? EXCEPTION_SENTINEL : EXCEPTION_RUNNING;
-    ctx->cop0[COP0_EPC] = exception_epc = epc;
+    enter_exception(ctx, &d, hint);
     run_handler(ctx, handler_address(ctx));
     checkpoint_target_pc = target;
-
-    const u32 result = exception_result;
     const bool same_thread = d.tcb && d.tcb == current_tcb(ctx);
-    const bool returned = result == EXCEPTION_RFE || result == EXCEPTION_SYSCALL_RETURN;
-    ctx->resume_pc = undo_gte_step(ctx, epc, ctx->resume_pc);
-    bool restore = returned_to_interrupted_code(ctx, result, epc, same_thread);
-    if (returned && epc == psx_exception_sentinel && same_thread) {
-        const u32 known = target ? target : irq_chk_pc;
-        if (!restored_this_frame_get())
-            ctx->resume_pc = 0;
-        else if (known)
-            ctx->resume_pc = known;
-        restore = true;
-    }
-    log_delivery(ctx, &d, epc, result, same_thread, restore);
-    if (restore || result == EXCEPTION_SENTINEL) restore_registers(ctx, &d);
-    // A handler that ended without RFE has left the interrupts off.
-    if (!returned && !(ctx->cop0[COP0_SR] & SR_IEC)) ctx->cop0[COP0_SR] = sr_pop(ctx->cop0[COP0_SR]);
+    resume_after_handler(ctx, &d, target, same_thread);
 
     rfe_seen = 0;
     exception_result = EXCEPTION_RUNNING;
@@ -363,7 +372,7 @@ void deliver(CpuContext* ctx, u32 hint) {
     exception_nest = std::max(exception_nest - 1, 0);
     irq_recheck_deadline = next_delivery(d.i_stat);
     if (!outer_state) vblank_check();
-    if (!outer_state && !same_thread) switch_thread(ctx, &d, epc);
+    if (!outer_state && !same_thread) switch_thread(ctx, &d);
 }
 
 // Outside handlers: what the poll does besides interrupts.

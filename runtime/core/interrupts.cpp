@@ -1,3 +1,5 @@
+// Devices raise their lines here. cycle_clock.cpp steps the frame clock, which raises the VBlank and starts
+// what happens once a frame; interrupt_poll.cpp delivers.
 #include "core/interrupts.h"
 #include "core/cpu_context.h"
 #include "core/cycle_clock.h"

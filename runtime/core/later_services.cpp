@@ -1,3 +1,4 @@
+// Every service at rest: switched off, nothing found, values passed on unchanged.
 #include "core/later_services.h"
 
 void savestate_service_requests(CpuContext*, u32) {}

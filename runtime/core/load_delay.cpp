@@ -1,3 +1,5 @@
+// The general way of a load. Generated code and the interpreter have a shorter one for plain reads of main
+// RAM.
 #include "core/load_delay.h"
 #include "core/environment.h"
 #include "gpu/dma.h"

@@ -1,3 +1,5 @@
+// Multiplier and GTE note the cycle at which they are free; who needs them earlier is charged the difference.
+// The instruction cache is only its tags: what it holds is always what memory holds.
 #include "core/pipeline_timing.h"
 #include "core/environment.h"
 #include "recompiled/instruction_support.h"

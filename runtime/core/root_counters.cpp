@@ -1,3 +1,4 @@
+// The counters move in strides from one event to the next; cycle_clock.cpp asks how far the nearest one is.
 #include "core/root_counters.h"
 #include "core/event_ring.h"
 #include "core/interrupts.h"

@@ -143,25 +143,27 @@ void shadow_segment_leave(u32 target) {
     (target == segment_target ? skipped_unhandled : skipped_conflict)++;
 }
 
+// Both reports begin alike: no difference has been found. `unit` is what was compared.
+static ReportText begin_report(char* buffer, u32 size, const char* unit) {
+    ReportText text{buffer, (int)size};
+    text.add(
+        "{\"found\":0,\"kind\":\"none\",\"frame\":0,\"%s\":\"0x%08X\",\"pc\":\"0x%08X\",\"addr\":\"0x%08X\",",
+        unit, 0, 0, 0);
+    text.add("\"interp_expected\":\"0x%08X\",\"compiled_actual\":\"0x%08X\",\"reg\":-1,", 0, 0);
+    return text;
+}
+
 u32 shadow_block_report(char* buffer, u32 size) {
     if (!size) return 0;
-    ReportText text{buffer, (int)size};
-    text.add("{\"found\":0,\"kind\":\"none\",\"frame\":0,\"block\":\"0x%08X\",\"pc\":\"0x%08X\",\"addr\":"
-             "\"0x%08X\",",
-             0, 0, 0);
-    text.add("\"interp_expected\":\"0x%08X\",\"compiled_actual\":\"0x%08X\",\"reg\":-1,\"blocks_checked\":0,",
-             0, 0);
-    text.add("\"window\":[%u,%u],\"div_idx\":0,\"trace\":[]}", block_window.first, block_window.last);
+    ReportText text = begin_report(buffer, size, "block");
+    text.add("\"blocks_checked\":0,\"window\":[%u,%u],\"div_idx\":0,\"trace\":[]}", block_window.first,
+             block_window.last);
     return (u32)text.length;
 }
 
 u32 shadow_segment_report(char* buffer, u32 size) {
     if (!size) return 0;
-    ReportText text{buffer, (int)size};
-    text.add("{\"found\":0,\"kind\":\"none\",\"frame\":0,\"entry\":\"0x%08X\",\"pc\":\"0x%08X\",\"addr\":"
-             "\"0x%08X\",",
-             0, 0, 0);
-    text.add("\"interp_expected\":\"0x%08X\",\"compiled_actual\":\"0x%08X\",\"reg\":-1,", 0, 0);
+    ReportText text = begin_report(buffer, size, "entry");
     text.add(
         "\"segments_checked\":%llu,\"skipped_irq\":%llu,\"skipped_overflow\":%llu,\"skipped_unhandled\":%llu,"
         "\"skipped_conflict\":%llu,\"skipped_disabled\":%llu,",
