@@ -195,6 +195,12 @@ std::string Emitter::condition(const Instruction& i, u32 pc) const {
     return format("site_branch(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain_condition(i));
 }
 
+std::string Emitter::stored_value(const Instruction& i, u32 pc) const {
+    const std::string plain = reg(i.rt());
+    if (i.op != Op::sh || !options.widescreen_sites.count(physical(pc))) return plain;
+    return format("site_stored_value(0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
+}
+
 std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const {
     const std::string at = format("0x{:08X}", pc), s = reg(i.rs()), t = reg(i.rt());
     const u32 rd = i.rd();
@@ -202,11 +208,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
                       into_rt = i.rt() ? reg(i.rt()) + " = " : "(void)";
     switch (i.op) {
     case Op::sb: return format("store_byte(ctx, {}, {}, {});", at, address(i), t);
-    case Op::sh:
-        if (options.widescreen_sites.count(physical(pc)))
-            return format("store_half(ctx, {}, {}, site_stored_value({}, 0x{:08X}, {}));", at, address(i), at,
-                          i.word, t);
-        return format("store_half(ctx, {}, {}, {});", at, address(i), t);
+    case Op::sh: return format("store_half(ctx, {}, {}, {});", at, address(i), stored_value(i, pc));
     case Op::sw: return format("store_word(ctx, {}, {}, {});", at, address(i), t);
     case Op::swl: return format("merge_word_left(ctx, {}, {}, {});", at, address(i), t);
     case Op::swr: return format("merge_word_right(ctx, {}, {}, {});", at, address(i), t);

@@ -56,6 +56,7 @@ class Emitter {
     void instruction(const Instruction& i, u32 pc, bool in_slot);
     std::string load(const Instruction& i, u32 pc) const;
     std::string operation(const Instruction& i, u32 pc, bool in_slot) const;
+    std::string stored_value(const Instruction& i, u32 pc) const;
     std::string trap(const Instruction& i, u32 pc) const;
     std::string calls_before(const Instruction& i, u32 pc) const;
     std::string site_value(const Instruction& i, u32 pc, const std::string& plain) const;

@@ -179,6 +179,13 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
     }
     const bool first_load = at.loads.pending == LoadShadow::none;
     at.spent += at.loads.instruction(i.named_registers());
+    if (plain_store(i.op)) {
+        line(trap(i, pc) +
+             format("straight_store(ctx, {}, 0x{:08X}, {}, {}, {});", at.spent, pc, address(i),
+                    stored_value(i, pc), access_bytes(i.op)) +
+             note);
+        return;
+    }
     if (i.store() || i.op == Op::swc2 || i.op == Op::cop2) { // these look at the clock
         if (i.op == Op::swc2) line(format("wait_for_gte(ctx, {});", at.spent));
         settle(at);
@@ -229,9 +236,7 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
              note);
         at.spent += at.loads.gte_load(first_load);
         break;
-    default:
-        line(trap(i, pc) + (plain_store(i.op) ? "straight_" : "") + operation(i, pc, false) + note);
-        break;
+    default: line(trap(i, pc) + operation(i, pc, false) + note); break;
     }
     if (moves_from_coprocessor(i.op)) at.loads.moved_from_coprocessor(i.rt());
 }

@@ -30,10 +30,6 @@ static u64 replay_saved_cycle;
 
 enum : u32 { ALL_LINES = ~0u, NO_EVENT = ~0u, DEADLINE_MAX = 0x4000 };
 
-u64 psx_current_cycle() {
-    return cycle_counter + pending_cycles + (external_cycle_accumulator ? *external_cycle_accumulator : 0);
-}
-
 void psx_charge_cycles(u32 cycles) {
     if (cycles | pending_cycles) charge_cycles(cycles);
 }

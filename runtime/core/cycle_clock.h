@@ -30,7 +30,9 @@ void psx_advance_cycles(u32 cycles);
 void run_due_events(void);
 // Brings the devices up to now; every device register access begins with it.
 void schedule_next_event(void);
-u64 psx_current_cycle(void);
+static inline u64 psx_current_cycle(void) {
+    return cycle_counter + pending_cycles + (external_cycle_accumulator ? *external_cycle_accumulator : 0);
+}
 u32 psx_scale_cycles(u32 cycles);
 int psx_replay_cycle_begin(u64 cycle);
 u64 psx_replay_cycle_end(void);

@@ -1,6 +1,7 @@
 // Dispatch of computed jumps: compiled game entry, native overlay, mod hook or interpreter, in this order.
 #include "core/dispatch.h"
 
+#include "core/bios_call_hook.h"
 #include "core/code_guards.h"
 #include "core/diagnostics_counters.h"
 #include "core/environment.h"
@@ -109,12 +110,43 @@ int interpret(CpuContext* ctx, u32 target, u32 stop) {
     return 1;
 }
 
+int run_compiled(CpuContext* ctx, u32 target, const GameEntryRecord* entry) {
+    const u32 outer = exec_context_tag;
+    exec_context_tag = 3;
+    mixed_depth++;
+    shadow_segment_enter(target);
+    const int ran = game_entry_run(ctx, entry);
+    shadow_segment_leave(target);
+    mixed_depth--;
+    exec_context_tag = outer;
+    return ran;
+}
+
+void count_game_function(u32 target) {
+    if (target == GAME_DISPLAY_FUNCTION) per_frame_count(&dispatch_80046264);
+    if (target == GAME_FRAME_FUNCTION) per_frame_count(&dispatch_8001A954);
+}
+
+// Compiled functions of the game mostly lead on to each other. Then they skip the caller's loop, which would
+// find nothing to do but to come back.
+const GameEntryRecord* next_compiled(const CpuContext* ctx, u32 stop) {
+    if (!plain_timing || rfe_seen || resume_latch || mod_replacement_hooks_active || bios_call_hook_fn)
+        return nullptr;
+    return game_entry_reached_flag && ctx->resume_pc != stop ? game_entry_find(ctx->resume_pc) : nullptr;
+}
+
 int run_target(CpuContext* ctx, u32 target, u32 stop) {
     if (target == psx_exception_sentinel) {
         return_to_sentinel(ctx);
         return 1;
     }
-    if (dispatch_compiled_game(ctx, target)) return 1;
+    for (const GameEntryRecord* entry = game_entry_find(target); entry && run_compiled(ctx, target, entry);) {
+        entry = next_compiled(ctx, stop);
+        if (!entry) return 1;
+        target = ctx->resume_pc;
+        psx_function_entry_hook(ctx, target);
+        count_game_function(target);
+    }
     if (game_code_range_contains(target))
         segment_miss_check(target, game_entry_exact, ctx->gpr[31], ctx->gpr[29], (u32)frame_number);
     OverlayFingerprint fingerprint;
@@ -180,23 +212,13 @@ int dispatch_with(Runner run, CpuContext* ctx, u32 target, u32 stop) {
 int psx_dispatch(CpuContext* ctx, u32 target, u32 stop) {
     guard_recursion();
     game_entry_check(ctx, target);
-    if (target == GAME_DISPLAY_FUNCTION) per_frame_count(&dispatch_80046264);
-    if (target == GAME_FRAME_FUNCTION) per_frame_count(&dispatch_8001A954);
+    count_game_function(target);
     return dispatch_with(run_target, ctx, target, stop);
 }
 
 int dispatch_compiled_game(CpuContext* ctx, u32 target) {
     const GameEntryRecord* const entry = game_entry_find(target);
-    if (!entry) return 0;
-    const u32 outer = exec_context_tag;
-    exec_context_tag = 3;
-    mixed_depth++;
-    shadow_segment_enter(target);
-    const int ran = game_entry_run(ctx, entry);
-    shadow_segment_leave(target);
-    mixed_depth--;
-    exec_context_tag = outer;
-    return ran;
+    return entry && run_compiled(ctx, target, entry);
 }
 
 int dispatch_interpret_gap(CpuContext* ctx, u32 target) {

@@ -34,7 +34,7 @@ typedef struct ShadowedStart {
     u32 named[7];    // registers that each of them names
 } ShadowedStart;
 
-SUPPORT_ROUTINE int start_in_shadow(CpuContext* ctx, const ShadowedStart* start) {
+FORM_ROUTINE int start_in_shadow(CpuContext* ctx, const ShadowedStart* start) {
     if (!plain_timing || pending_cycles) return 0;
     u32 reg = ctx->load_overlap_reg, left = ctx->load_countdown[reg], saved = 0, i = 0;
     if (ctx->pending_load_reg != NO_LOAD_REG) {
@@ -118,34 +118,26 @@ INLINED int plain_store(const CpuContext* ctx, u32 address, u32 low_bits) {
                   !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE));
 }
 
-INLINED void straight_store_word(CpuContext* ctx, u32 pc, u32 address, u32 value) {
+// The clock is behind by what the stretch has spent; the bus must see the right time.
+FORM_ROUTINE void store_through_bus(CpuContext* ctx, u32 spent, u32 pc, u32 address, u32 value, u32 bytes) {
     store_pc = pc;
-    if (!plain_store(ctx, address, 3)) {
+    cycle_counter += spent;
+    if (bytes == 4)
         ctx->write32(address, value);
-        return;
-    }
-    guest_store_count++;
-    memcpy(guest_ram + (address & guest_ram_mask), &value, 4);
-}
-
-INLINED void straight_store_half(CpuContext* ctx, u32 pc, u32 address, u32 value) {
-    store_pc = pc;
-    if (!plain_store(ctx, address, 1)) {
+    else if (bytes == 2)
         ctx->write16(address, value & 0xFFFF);
-        return;
-    }
-    guest_store_count++;
-    memcpy(guest_ram + (address & guest_ram_mask), &value, 2);
+    else
+        ctx->write8(address, value & 0xFF);
+    cycle_counter -= spent;
 }
 
-INLINED void straight_store_byte(CpuContext* ctx, u32 pc, u32 address, u32 value) {
-    store_pc = pc;
-    if (!plain_store(ctx, address, 0)) {
-        ctx->write8(address, value & 0xFF);
+INLINED void straight_store(CpuContext* ctx, u32 spent, u32 pc, u32 address, u32 value, u32 bytes) {
+    if (!plain_store(ctx, address, bytes - 1)) {
+        store_through_bus(ctx, spent, pc, address, value, bytes);
         return;
     }
     guest_store_count++;
-    guest_ram[address & guest_ram_mask] = (u8)value;
+    memcpy(guest_ram + (address & guest_ram_mask), &value, bytes); // both machines are little-endian
 }
 
 INLINED u64 time_after(u32 spent) { return cycle_counter + spent; }
