@@ -18,7 +18,8 @@ struct MemoryCard {
     u8 image[CARD_BYTES];
     char path[CARD_PATH_BYTES];
     i32 present;
-    i32 dirty; // the image has changes that are not in the file
+    i32 dirty;  // the image has changes that are not in the file
+    i32 failed; // the last write did not reach the file, and the player knows
 };
 
 static MemoryCard memory_cards[2];
@@ -95,12 +96,17 @@ void memcard_open_files(const char* folder, const MemcardPaths* paths) {
 
 void memcard_set_notice(void (*show)(const char* text)) { notice = show; }
 
-static void report_failed_save(u32 index, const char* reason) {
-    fprintf(stderr, "vantrel: memory card %u could not be saved to %s: %s\n", index + 1,
-            memory_cards[index].path, reason);
+// A save is many frames; the player is told of the first that fails, and when the card is safe again.
+static void report_save(u32 index, bool failed, const char* reason) {
+    MemoryCard& card = memory_cards[index];
+    if (failed == (bool)card.failed) return;
+    card.failed = failed;
     char text[64];
     snprintf(text, sizeof text, "Memory card %u could not be saved", index + 1);
-    if (notice) notice(text);
+    if (failed)
+        fprintf(stderr, "vantrel: memory card %u could not be saved to %s: %s\n", index + 1, card.path,
+                reason);
+    if (notice) notice(failed ? text : nullptr);
 }
 
 void memcard_flush(u32 index) {
@@ -108,12 +114,9 @@ void memcard_flush(u32 index) {
     MemoryCard& card = memory_cards[index];
     if (!card.dirty || !card.path[0]) return;
     std::string reason;
-    if (card_file_replace(card.path, card.image, reason)) {
-        card.dirty = 0;
-        card_file_push_later(index, card.path);
-    } else {
-        report_failed_save(index, reason.c_str());
-    }
+    card.dirty = !card_file_replace(card.path, card.image, reason);
+    report_save(index, card.dirty, reason.c_str());
+    if (!card.dirty) card_file_push_later(index, card.path);
 }
 
 void memcard_flush_all() {

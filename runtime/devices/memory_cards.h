@@ -26,5 +26,6 @@ u32 memcard_copy_out(u32 card, u32 offset, u32 length, u8* out);
 void memcard_flush(u32 card);
 void memcard_flush_all();
 
-// Told when a save could not reach its file, beside the line on standard error.
+// Told when a save could not reach its file, beside the line on standard error, and null when the card is
+// safe again.
 void memcard_set_notice(void (*show)(const char* text));

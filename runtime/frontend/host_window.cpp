@@ -17,6 +17,7 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <string>
 
 SDL_Window* sdl_window;
 SDL_Renderer* sdl_renderer;
@@ -139,6 +140,14 @@ static bool open_window(const Startup& startup) {
     return true;
 }
 
+// The title bar says it as long as it holds: the player must not quit believing that the game is saved.
+static void show_card_notice(const char* text) {
+    static std::string title;
+    if (!sdl_window) return;
+    if (title.empty()) title = SDL_GetWindowTitle(sdl_window);
+    SDL_SetWindowTitle(sdl_window, text ? text : title.c_str());
+}
+
 int open_host(Startup& startup) {
     if (headless_mode) {
         open_audio();
@@ -148,6 +157,7 @@ int open_host(Startup& startup) {
         keybinds_load(startup.program);
         open_audio();
         if (!open_window(startup)) return 1;
+        memcard_set_notice(show_card_notice);
         sync_to_host_refresh(1, 1);
         if (!open_software_presenter()) return 1;
         apply_present_cadence();

@@ -140,7 +140,7 @@ static std::string shown;
 
 TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     open();
-    memcard_set_notice([](const char* text) { shown = text; });
+    memcard_set_notice([](const char* text) { shown = text ? text : "safe"; });
     const std::string before = read_file(card(1));
     fs::remove(card(1));
     fs::create_directories(card(1) + "/in the way");
@@ -148,6 +148,7 @@ TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     EXPECT_EQ(shown, "Memory card 1 could not be saved");
     fs::remove_all(card(1));
     memcard_flush_all();
+    EXPECT_EQ(shown, "safe");
     std::string expected = before;
     std::fill_n(expected.begin() + 70 * 128, 128, 9);
     EXPECT_EQ(read_file(card(1)), expected);
