@@ -1,16 +1,16 @@
 // What recompiled code costs: against the interpreter on the same guest functions, against qemu on the same
 // source, and a call against an instruction in a loop. Both machines keep the console's time.
-#include "core/bios_modules.h"
-#include "core/code_guards.h"
-#include "core/cycle_clock.h"
-#include "core/game_entry.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
-#include "core/interrupt_poll.h"
+#include "base/host_services.h"
+#include "bios/bios_modules.h"
+#include "board/guest_memory.h"
+#include "bus/cycle_clock.h"
 #include "figures.h"
-#include "frontend/host_services.h"
 #include "gpu/gpu.h"
-#include "recompiled/generated_module.h"
+#include "processor/game_entry.h"
+#include "processor/interpreter.h"
+#include "processor/interrupt_poll.h"
+#include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/generated_module.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -1,8 +1,8 @@
 // Sector reads as the drive makes them, from a CHD and from a .bin, against a bare loop over libchdr.
 #include "figures.h"
 
-#include "devices/chd_image.h"
-#include "devices/disc_image.h"
+#include "disc/chd_image.h"
+#include "disc/disc_image.h"
 #include "support/temp_folder.h"
 
 #include <libchdr/chd.h>

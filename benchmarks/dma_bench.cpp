@@ -2,11 +2,11 @@
 // for it.
 #include "figures.h"
 
-#include "core/cycle_clock.h"
-#include "core/guest_memory.h"
-#include "core/memory_bus.h"
-#include "gpu/dma.h"
-#include "gpu/dma_log.h"
+#include "board/guest_memory.h"
+#include "bus/cycle_clock.h"
+#include "bus/dma.h"
+#include "bus/dma_log.h"
+#include "bus/memory_bus.h"
 #include "gpu/gpu.h"
 
 #include <cstring>

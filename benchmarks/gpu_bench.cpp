@@ -2,11 +2,11 @@
 // gain over the plain ones on the same packets; and what widescreen play costs a packet.
 #include "figures.h"
 
-#include "frontend/host_services.h"
+#include "base/host_services.h"
 #include "gpu/gpu.h"
 #include "gpu/later_services.h"
-#include "gpu/software.h"
-#include "gpu/software_surface.h"
+#include "gpu/software/backend.h"
+#include "gpu/software/surface.h"
 #include "gpu/widescreen_hooks.h"
 
 #include <cstdlib>

@@ -1,10 +1,10 @@
 // The geometry coprocessor: commands a second, and how often faster than the console that is.
 #include "figures.h"
 
-#include "core/cycle_clock.h"
-#include "core/gte.h"
-#include "core/pipeline_timing.h"
-#include "core/precision_geometry.h"
+#include "bus/cycle_clock.h"
+#include "geometry/gte.h"
+#include "geometry/precision_geometry.h"
+#include "processor/pipeline_timing.h"
 
 #include <string>
 

@@ -1,8 +1,8 @@
 // Interpreted guest code: how much faster than the console, and how it compares with qemu on the same
 // program.
-#include "core/cycle_clock.h"
-#include "core/interpreter.h"
+#include "bus/cycle_clock.h"
 #include "figures.h"
+#include "processor/interpreter.h"
 #include "support/bare_machine.h"
 #include <cstdlib>
 #include <string>

@@ -1,6 +1,6 @@
 // How fast the movie decoder is: frames of 320 x 240 in 24 bits, as a multiple of a movie's 15 a second.
-#include "devices/mdec.h"
 #include "figures.h"
+#include "movie/mdec.h"
 
 #include <vector>
 

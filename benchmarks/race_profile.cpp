@@ -1,6 +1,6 @@
 #include "race_profile.h"
 
-#include "frontend/host_services.h"
+#include "base/host_services.h"
 
 #include <csignal>
 #include <cstdio>

@@ -2,7 +2,7 @@
 // relative to the program's own code, as its linker map gives them.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 constexpr u32 FIRST_RACE_FRAME = 300;
 constexpr const char* PROFILE_FILE = "profile.bin"; // u64 each

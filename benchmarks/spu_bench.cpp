@@ -1,6 +1,6 @@
 // How fast the sound processor mixes: all voices with reverb as a multiple of real time, and against silence.
-#include "devices/spu.h"
 #include "figures.h"
+#include "sound/spu.h"
 
 static void set(u32 offset, u32 value) { spu_write(0x1F801C00 + offset, value); }
 

@@ -1,7 +1,7 @@
 #include "bios_module.h"
 
-#include "core/bios_modules.h"
-#include "devices/checksums.h"
+#include "base/checksums.h"
+#include "bios/bios_modules.h"
 #include "emitter.h"
 
 #include <algorithm>
@@ -121,14 +121,14 @@ class BiosModuleWriter {
         out += format("static const u32 uncached_kernel_entry = 0x{:X};\n", image.uncached_kernel_entry);
         out +=
             format("static GeneratedFunction* const uncached_kernel_function = {};\n\n", uncached_function);
-        out += "#include \"recompiled/bios_dispatcher.h\"\n\n";
+        out += "#include \"processor/recompiled/bios_dispatcher.h\"\n\n";
         const bool linked = options.binding == Binding::linked;
         out += format("{}const GeneratedBiosModule {} = {{\n    &image_info, run_from, run_until,\n"
                       "    kernel_functions, sizeof kernel_functions / sizeof kernel_functions[0],\n    "
                       "patch_ranges, {}}};\n",
                       linked ? "" : "static ", linked ? options.stem : "this_module", image.patched.size());
-        out += linked ? "\n#include \"recompiled/linked_module.h\"\n"
-                      : "\n#include \"recompiled/module_exports.h\"\n";
+        out += linked ? "\n#include \"processor/recompiled/linked_module.h\"\n"
+                      : "\n#include \"processor/recompiled/module_exports.h\"\n";
         return out;
     }
 

@@ -1,15 +1,15 @@
 #include "bios_study.h"
 
-#include "core/bios_call_hook.h"
-#include "core/bios_modules.h"
-#include "core/cycle_clock.h"
-#include "core/guest_memory.h"
-#include "core/interrupt_poll.h"
-#include "core/memory_bus.h"
-#include "core/scheduler.h"
+#include "base/host_services.h"
+#include "bios/bios_call_hook.h"
+#include "bios/bios_modules.h"
+#include "board/guest_memory.h"
+#include "bus/cycle_clock.h"
+#include "bus/memory_bus.h"
 #include "discovery.h"
-#include "frontend/host_services.h"
 #include "gpu/gpu.h"
+#include "processor/interrupt_poll.h"
+#include "processor/scheduler.h"
 
 #include <algorithm>
 #include <csetjmp>

@@ -3,8 +3,8 @@
 #include "config/game_config.h"
 #include "config/psx_exe.h"
 #include "config/toml_file.h"
-#include "devices/boot_executable.h"
-#include "devices/disc_identity.h"
+#include "disc/boot_executable.h"
+#include "disc/disc_identity.h"
 
 #include <algorithm>
 #include <cstring>

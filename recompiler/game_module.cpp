@@ -1,6 +1,6 @@
 #include "game_module.h"
 
-#include "devices/checksums.h"
+#include "base/checksums.h"
 
 #include <fmt/format.h>
 #include <map>
@@ -62,7 +62,7 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
                   entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first),
                   physical(first) & ~(page - 1), (physical(segment.end()) + page - 1) & ~(page - 1),
                   executable.size(), crc32(executable.data(), executable.size()));
-    return out + "#include \"recompiled/linked_game.h\"\n";
+    return out + "#include \"processor/recompiled/linked_game.h\"\n";
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 // The guest code to compile: where it lies, where it runs, and what is known about it from outside.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <span>
 #include <string>

@@ -2,7 +2,7 @@
 // costs, starting with no load under way. The runtime's own rules stand in load_overlap.h.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 struct LoadShadow {
     static constexpr u32 none = 32;

@@ -2,7 +2,7 @@
 // and its text.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <string>
 

@@ -8,8 +8,8 @@
 SourceFiles::SourceFiles(std::filesystem::path folder, std::string stem, Binding binding, u32 parts)
     : folder(std::move(folder)), stem(std::move(stem)), parts(parts), linked(binding == Binding::linked) {
     heading = fmt::format("// Generated from guest code; changes are lost.\n"
-                          "#include \"recompiled/{}_binding.h\"\n"
-                          "#include \"recompiled/instruction_forms.h\"\n"
+                          "#include \"processor/recompiled/{}_binding.h\"\n"
+                          "#include \"processor/recompiled/instruction_forms.h\"\n"
                           "#include \"{}.h\"\n\n",
                           linked ? "linked" : "table", this->stem);
 }

@@ -2,7 +2,7 @@
 // compilers work on it at once, and a main file with the tables.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <filesystem>
 #include <string>

@@ -2,9 +2,9 @@
 // [netplay] itself.
 #include "config/game_config.h"
 
+#include "base/data_files.h"
 #include "config/game_sections.h"
 #include "config/psx_exe.h"
-#include "frontend/data_files.h"
 
 namespace fs = std::filesystem;
 

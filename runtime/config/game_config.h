@@ -2,9 +2,9 @@
 // the runtime need to know. Site lists keep file order and addresses keep their segment bits.
 #pragma once
 
+#include "base/types.h"
+#include "board/game_addresses.h"
 #include "config/runtime_config.h"
-#include "core/game_addresses.h"
-#include "core/types.h"
 
 #include <filesystem>
 #include <string>

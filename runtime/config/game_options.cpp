@@ -2,9 +2,9 @@
 // memory and back at exit.
 #include "config/game_options.h"
 
-#include "config/replace_file.h"
-#include "core/game_entry.h"
-#include "core/memory_bus.h"
+#include "base/replace_file.h"
+#include "bus/memory_bus.h"
+#include "processor/game_entry.h"
 
 #include <algorithm>
 #include <climits>

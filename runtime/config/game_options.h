@@ -2,8 +2,8 @@
 // written to a file at exit and put back at the next start, right after the game has set its own defaults.
 #pragma once
 
-#include "core/cpu_context.h"
-#include "core/types.h"
+#include "base/types.h"
+#include "board/cpu_context.h"
 
 #include <filesystem>
 #include <string>

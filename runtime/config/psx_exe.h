@@ -1,7 +1,7 @@
 // PS-X EXE, the console's program format: a 2 KB header, then the code image that is copied into main RAM.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <filesystem>
 #include <string>

@@ -1,7 +1,7 @@
 // What code generation is told: its input and output files, the words it patches, and the guest functions and
 // instructions that need special treatment; then where the game waits for the vertical blank.
+#include "base/data_files.h"
 #include "config/game_sections.h"
-#include "frontend/data_files.h"
 
 namespace fs = std::filesystem;
 

@@ -1,8 +1,8 @@
 // [localization], [runtime] and [quillet_timing] of game.toml; later keys overwrite earlier ones.
 #include "config/runtime_config.h"
 
+#include "base/data_files.h"
 #include "config/game_sections.h"
-#include "frontend/data_files.h"
 
 #include <algorithm>
 #include <cstdio>

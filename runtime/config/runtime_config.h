@@ -2,7 +2,7 @@
 // [controller] of game.toml. A has_ flag tells a given value from its default.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <filesystem>
 #include <string>

@@ -2,7 +2,7 @@
 // Small typed look-ups for the readers stand beside it.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <filesystem>
 #include <stdexcept>

@@ -2,7 +2,7 @@
 // `set` only when the file held a usable value; otherwise it keeps the built-in default.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <array>
 #include <filesystem>

@@ -2,13 +2,13 @@
 // thread takes them out of the resampler.
 #include "frontend/audio_output.h"
 
+#include "base/environment.h"
+#include "base/host_services.h"
+#include "board/interrupts.h"
+#include "bus/cycle_clock.h"
 #include "config/user_settings.h"
-#include "core/cycle_clock.h"
-#include "core/environment.h"
-#include "core/interrupts.h"
-#include "devices/audio_stats.h"
 #include "frontend/audio_resampler.h"
-#include "frontend/host_services.h"
+#include "sound/audio_stats.h"
 
 #include <SDL3/SDL_audio.h>
 #include <SDL3/SDL_init.h>

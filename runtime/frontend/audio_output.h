@@ -3,8 +3,8 @@
 // of pace.
 #pragma once
 
-#include "core/types.h"
-#include "devices/spu.h"
+#include "base/types.h"
+#include "sound/spu.h"
 
 struct UserSettings;
 

@@ -2,8 +2,8 @@
 // stream's lock around every call.
 #pragma once
 
-#include "core/types.h"
-#include "devices/spu.h"
+#include "base/types.h"
+#include "sound/spu.h"
 
 struct AudioResampler {
     static constexpr u32 TAPS = 32, HALF = TAPS / 2, PHASES = 512, RING_FRAMES = 16384;

@@ -1,12 +1,12 @@
 // Which BIOS image the guest runs on: the player's choice, else bios.cfg, else the image that comes with the
 // program; and how much of it the guest really executes.
+#include "base/environment.h"
+#include "base/host_services.h"
+#include "bios/bios_call_hook.h"
+#include "bios/bios_images.h"
+#include "bios/bios_modules.h"
+#include "board/guest_memory.h"
 #include "config/game_config.h"
-#include "core/bios_call_hook.h"
-#include "core/bios_images.h"
-#include "core/bios_modules.h"
-#include "core/environment.h"
-#include "core/guest_memory.h"
-#include "frontend/host_services.h"
 #include "frontend/startup.h"
 
 #include <cstdio>

@@ -1,8 +1,8 @@
 // One pass over the words after the program's name.
 #include "frontend/command_line.h"
 
-#include "core/environment.h"
-#include "frontend/host_services.h"
+#include "base/environment.h"
+#include "base/host_services.h"
 
 #include <cstdio>
 #include <cstdlib>

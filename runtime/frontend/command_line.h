@@ -1,7 +1,7 @@
 // The program's options. Nothing here fails: words that mean nothing are passed over.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 #include "frontend/netplay.h"
 
 #include <string>

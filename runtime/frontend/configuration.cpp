@@ -1,19 +1,19 @@
 // Reads the game description and the player's settings and hands their values on: the settings win over the
 // description, the environment over both, the command line over all.
+#include "base/environment.h"
+#include "base/host_services.h"
+#include "board/guest_address.h"
+#include "bus/cycle_clock.h"
 #include "config/game_options.h"
-#include "core/code_guards.h"
-#include "core/cycle_clock.h"
-#include "core/environment.h"
-#include "core/guest_address.h"
-#include "core/precise_slices.h"
-#include "core/scheduler.h"
 #include "frontend/audio_output.h"
 #include "frontend/frame_pump.h"
-#include "frontend/host_services.h"
 #include "frontend/later_services.h"
 #include "frontend/pad_slots.h"
 #include "frontend/startup.h"
 #include "frontend/video_setup.h"
+#include "processor/precise_slices.h"
+#include "processor/recompiled/code_guards.h"
+#include "processor/scheduler.h"
 
 #include <cstdio>
 

@@ -1,10 +1,10 @@
 // Finds the disc image and looks at it before anything else does.
 #include "frontend/disc_gate.h"
 
+#include "base/host_services.h"
 #include "config/game_config.h"
-#include "devices/disc_identity.h"
-#include "devices/disc_selection.h"
-#include "frontend/host_services.h"
+#include "disc/disc_identity.h"
+#include "disc/disc_selection.h"
 #include "frontend/startup.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 // is inspected first.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <filesystem>
 #include <string>

@@ -1,19 +1,19 @@
 // One function a step; frame_pump at the end is their order.
 #include "frontend/frame_pump.h"
 
-#include "core/fatal_stop.h"
-#include "core/scheduler.h"
-#include "devices/audio_stats.h"
-#include "devices/cdrom.h"
-#include "devices/pads.h"
+#include "base/host_services.h"
+#include "drive/cdrom.h"
 #include "frontend/audio_output.h"
-#include "frontend/host_services.h"
 #include "frontend/host_window.h"
 #include "frontend/later_services.h"
-#include "frontend/memory_samples.h"
 #include "frontend/pacing.h"
 #include "frontend/pad_capture.h"
 #include "frontend/presentation.h"
+#include "ports/pads.h"
+#include "processor/scheduler.h"
+#include "reports/fatal_stop.h"
+#include "reports/memory_samples.h"
+#include "sound/audio_stats.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>

@@ -1,7 +1,7 @@
 // The host's share of one guest frame: events, input, sound, pace and picture, in that order.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 extern bool low_latency_input; // reads the devices again after the frame's wait
 

@@ -2,9 +2,8 @@
 // again.
 #include "frontend/host_window.h"
 
-#include "devices/memory_cards.h"
+#include "base/host_services.h"
 #include "frontend/audio_output.h"
-#include "frontend/host_services.h"
 #include "frontend/keybinds.h"
 #include "frontend/later_services.h"
 #include "frontend/pacing.h"
@@ -13,6 +12,7 @@
 #include "frontend/video_setup.h"
 #include "frontend/window_icon.h"
 #include "gpu/gpu.h"
+#include "ports/memory_cards.h"
 
 #include <SDL3/SDL.h>
 

@@ -1,7 +1,7 @@
 // The game's window, from SDL's start to its end.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <SDL3/SDL_video.h>
 

@@ -1,8 +1,8 @@
 // Binding codes: 1 to 511 are SDL scancodes, 513 to 517 the mouse buttons, 0 is unbound.
 #include "frontend/keybinds.h"
 
-#include "config/replace_file.h"
-#include "frontend/data_files.h"
+#include "base/data_files.h"
+#include "base/replace_file.h"
 #include "frontend/ini_text.h"
 
 #include <SDL3/SDL_keyboard.h>

@@ -2,7 +2,7 @@
 // each player.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 constexpr int KEYBIND_PLAYERS = 5;
 

@@ -2,9 +2,9 @@
 // overlays, save states and rewind. later_services.cpp holds the neutral answers.
 #pragma once
 
-#include "core/cpu_context.h"
-#include "core/later_services.h"
-#include "core/types.h"
+#include "base/types.h"
+#include "board/cpu_context.h"
+#include "processor/later_services.h"
 
 #include <filesystem>
 #include <string>

@@ -1,6 +1,6 @@
 // The program: start-up's steps in their order, the last of which runs the guest.
-#include "core/fatal_stop.h"
 #include "frontend/startup.h"
+#include "reports/fatal_stop.h"
 
 #include <cstdio>
 

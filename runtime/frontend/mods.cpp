@@ -1,5 +1,5 @@
 // The start-up steps of mods and compiled overlays.
-#include "core/guest_memory.h"
+#include "board/guest_memory.h"
 #include "frontend/later_services.h"
 #include "frontend/startup.h"
 

@@ -1,8 +1,8 @@
 // Reads what a player asked of online play and says why it can't be.
 #include "frontend/netplay.h"
 
-#include "core/environment.h"
-#include "devices/disc_identity.h"
+#include "base/environment.h"
+#include "disc/disc_identity.h"
 #include "frontend/disc_gate.h"
 #include "frontend/startup.h"
 

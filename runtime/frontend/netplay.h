@@ -2,7 +2,7 @@
 // the request is checked, explained and refused before the guest starts.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <string>
 

@@ -2,8 +2,8 @@
 // driver.
 #include "frontend/pacing.h"
 
-#include "core/environment.h"
-#include "core/interrupts.h"
+#include "base/environment.h"
+#include "board/interrupts.h"
 #include "frontend/frame_pump.h"
 #include "frontend/host_window.h"
 #include "frontend/later_services.h"

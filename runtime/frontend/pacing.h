@@ -2,7 +2,7 @@
 // sync where whole refreshes fit a frame, else by sleeping until each frame is due.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 constexpr double NTSC_FRAME_MS = 16.683350016683352, PAL_FRAME_MS = 20;
 

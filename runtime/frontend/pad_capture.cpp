@@ -2,10 +2,10 @@
 #include "frontend/pad_capture.h"
 
 #include "config/runtime_config.h"
-#include "devices/pads.h"
 #include "frontend/keybinds.h"
 #include "frontend/later_services.h"
 #include "frontend/pad_slots.h"
+#include "ports/pads.h"
 
 #include <SDL3/SDL_keyboard.h>
 

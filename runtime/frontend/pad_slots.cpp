@@ -1,9 +1,9 @@
 // Device and mode of each port: the settings over the game description over the defaults.
 #include "frontend/pad_slots.h"
 
-#include "devices/pads.h"
 #include "frontend/ini_text.h"
 #include "frontend/startup.h"
+#include "ports/pads.h"
 
 #include <algorithm>
 

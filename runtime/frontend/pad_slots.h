@@ -1,7 +1,7 @@
 // Which host device plays on each of the two controller ports, and as what kind of pad.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <string>
 

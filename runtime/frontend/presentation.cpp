@@ -2,12 +2,12 @@
 // SDL fits into the window.
 #include "frontend/presentation.h"
 
-#include "core/later_services.h"
 #include "frontend/host_window.h"
 #include "frontend/pacing.h"
 #include "frontend/video_setup.h"
 #include "gpu/display.h"
 #include "gpu/renderer_backend.h"
+#include "processor/later_services.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>

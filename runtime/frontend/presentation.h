@@ -1,7 +1,7 @@
 // The last step of a frame: reads the displayed part of VRAM and shows it in the window.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 extern bool renderer_vsync_given_up; // its swaps blocked for too long
 

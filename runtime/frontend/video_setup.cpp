@@ -1,10 +1,10 @@
 // Each layer overwrites what it sets; choose_renderer then turns wishes into what the renderer can do.
 #include "frontend/video_setup.h"
 
+#include "base/environment.h"
 #include "config/runtime_config.h"
-#include "core/environment.h"
-#include "core/precision_geometry.h"
 #include "frontend/startup.h"
+#include "geometry/precision_geometry.h"
 #include "gpu/display.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"

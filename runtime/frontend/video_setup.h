@@ -2,7 +2,7 @@
 // command line; then the renderer and its scale.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 struct Startup;
 

@@ -1,7 +1,7 @@
 // The window's icon, a PNG that comes with the program.
 #include "frontend/window_icon.h"
 
-#include "frontend/data_files.h"
+#include "base/data_files.h"
 
 #include <SDL3/SDL_surface.h>
 #include <SDL3/SDL_video.h>

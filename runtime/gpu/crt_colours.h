@@ -1,7 +1,7 @@
 // The colours of 15-bit pixels on a television tube: one table for all of them.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 enum CrtMode { CRT_RAW, CRT_PLAIN, CRT_COMPOSITE, CRT_TRINITRON };
 

@@ -1,15 +1,15 @@
 // Transfer logs, the sprite trace and the shaded-quad capture of the GPU.
 #include "gpu/diagnostics.h"
 
-#include "core/cpu_context.h"
-#include "core/game_addresses.h"
-#include "core/guest_memory.h"
-#include "core/memory_bus.h"
-#include "core/trace_ring.h"
-#include "frontend/host_services.h"
+#include "base/host_services.h"
+#include "base/trace_ring.h"
+#include "board/cpu_context.h"
+#include "board/game_addresses.h"
+#include "board/guest_memory.h"
+#include "bus/memory_bus.h"
 #include "gpu/gpu_state.h"
 #include "gpu/widescreen_hooks.h"
-#include "recompiled/generated_module.h"
+#include "processor/recompiled/generated_module.h"
 
 #include <algorithm>
 #include <cstdio>

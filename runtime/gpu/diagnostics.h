@@ -2,7 +2,7 @@
 // camera moved, and the corners of shaded quads on request.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 // The first GP0(A0) and GP0(C0) transfers of the run, with the guest registers at their start.
 struct UploadLogEntry {

@@ -2,7 +2,7 @@
 // television would colour them.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 // From the display registers. The 24-bit fields cut movies out of a frame that is taller than the picture.
 struct DisplayGeometry {

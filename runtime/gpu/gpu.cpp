@@ -1,15 +1,15 @@
 // The GPU's registers: GPUSTAT, GPUREAD and the GP1 commands, its reset, and the end of each frame.
 #include "gpu/gpu.h"
 
-#include "core/event_ring.h"
-#include "core/fatal_stop.h"
-#include "core/interrupt_poll.h"
-#include "core/interrupts.h"
-#include "frontend/host_services.h"
+#include "base/host_services.h"
+#include "board/event_ring.h"
+#include "board/interrupts.h"
 #include "gpu/diagnostics.h"
 #include "gpu/gpu_state.h"
 #include "gpu/later_services.h"
 #include "gpu/renderer_backend.h"
+#include "processor/interrupt_poll.h"
+#include "reports/fatal_stop.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -2,7 +2,7 @@
 // it. GP0 words become packets, packets become calls of the renderer back-end; GP1 sets the display.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 C_LINKAGE_BEGIN
 

@@ -2,7 +2,7 @@
 // display registers. GpuState is what the console has and a save state keeps; GpuBookkeeping is for the host.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 #include "gpu/gpu.h"
 
 enum Gp0State : u32 { GP0_IDLE, GP0_PARAMETERS, GP0_UPLOAD, GP0_POLYLINE, GP0_SHADED_POLYLINE };

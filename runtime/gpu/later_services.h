@@ -3,9 +3,9 @@
 // the machine core's file of the same name.
 #pragma once
 
-#include "core/later_services.h"
-#include "core/types.h"
+#include "base/types.h"
 #include "gpu/renderer_backend.h"
+#include "processor/later_services.h"
 
 C_LINKAGE_BEGIN
 

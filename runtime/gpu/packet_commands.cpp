@@ -1,6 +1,5 @@
 // The GP0 command executor: decodes a complete packet and draws it through the renderer back-end, or changes
 // the drawing environment, or starts a VRAM transfer.
-#include "core/fatal_stop.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
@@ -8,6 +7,7 @@
 #include "gpu/primitive_checks.h"
 #include "gpu/renderer_backend.h"
 #include "gpu/widescreen_hooks.h"
+#include "reports/fatal_stop.h"
 
 #include <algorithm>
 #include <cstdio>

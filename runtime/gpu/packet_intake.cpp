@@ -1,13 +1,13 @@
 // GP0 word by word: collects packets and hands them to the executor, writes the pixels of CPU-to-VRAM
 // transfers into VRAM, and draws polylines vertex by vertex.
-#include "core/fatal_stop.h"
-#include "frontend/host_services.h"
+#include "base/host_services.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
 #include "gpu/later_services.h"
 #include "gpu/renderer_backend.h"
 #include "gpu/widescreen_hooks.h"
+#include "reports/fatal_stop.h"
 
 #include <algorithm>
 #include <array>

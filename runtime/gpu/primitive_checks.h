@@ -2,7 +2,7 @@
 // exact positions and depths do the precision records hold for its vertices?
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 int gpu_triangle_too_large(const int xs[], const int ys[], int a, int b); // of the vertices a, 1 and b
 int gpu_outside_drawing_area(const int xs[], const int ys[], int count);

@@ -3,7 +3,7 @@
 // RGBA words are 0xFFRRGGBB.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 struct RendererBackend {
     const char* name;

@@ -1,9 +1,9 @@
 // The GPU's block in a save state: 288 bytes. What a file holds is checked whole before any of it is used,
 // and the back-end is told what it keeps of its own.
-#include "devices/state_fields.h"
+#include "base/state_fields.h"
 #include "gpu/gpu_state.h"
 
-#include "core/interrupts.h"
+#include "board/interrupts.h"
 #include "gpu/later_services.h"
 #include "gpu/renderer_backend.h"
 

@@ -2,9 +2,9 @@
 // column; an adaptive one widens full-screen pieces and moves HUD pieces into the margins.
 #include "gpu/widescreen_hooks.h"
 
-#include "core/guest_memory.h"
-#include "core/memory_bus.h"
-#include "frontend/host_services.h"
+#include "base/host_services.h"
+#include "board/guest_memory.h"
+#include "bus/memory_bus.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
 #include "gpu/later_services.h"

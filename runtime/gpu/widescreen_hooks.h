@@ -3,7 +3,7 @@
 // widescreen off nothing is moved.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 // The GPU's settings, stored by start-up from the game's description.
 struct WidescreenHookSettings {

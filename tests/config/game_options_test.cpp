@@ -1,8 +1,8 @@
 // Declared options on their way from the file into guest memory and back.
+#include "board/guest_memory.h"
+#include "bus/memory_bus.h"
 #include "config/game_options.h"
-#include "core/game_entry.h"
-#include "core/guest_memory.h"
-#include "core/memory_bus.h"
+#include "processor/game_entry.h"
 #include "support/temp_folder.h"
 
 #include <gmock/gmock.h>

@@ -1,8 +1,8 @@
 // Guest time into sound frames, and those into a steady stream at the device's rate.
-#include "core/cycle_clock.h"
-#include "devices/audio_stats.h"
+#include "bus/cycle_clock.h"
 #include "frontend/audio_output.h"
 #include "frontend/audio_resampler.h"
+#include "sound/audio_stats.h"
 
 #include <gtest/gtest.h>
 

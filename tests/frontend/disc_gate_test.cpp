@@ -1,6 +1,6 @@
 // Which disc a run takes, out of all the places that may name one.
+#include "base/host_services.h"
 #include "frontend/disc_gate.h"
-#include "frontend/host_services.h"
 #include "frontend/startup.h"
 #include "support/temp_folder.h"
 

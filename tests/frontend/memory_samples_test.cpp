@@ -1,6 +1,6 @@
-#include "frontend/memory_samples.h"
+#include "reports/memory_samples.h"
 
-#include "frontend/host_services.h"
+#include "base/host_services.h"
 
 #include <gmock/gmock.h>
 

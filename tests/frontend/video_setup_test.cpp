@@ -1,8 +1,8 @@
 // What the player chose for the picture reaches the parts that draw it.
 #include "frontend/video_setup.h"
 
-#include "core/precision_geometry.h"
 #include "frontend/startup.h"
+#include "geometry/precision_geometry.h"
 #include "gpu/gpu.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 // What the game's code is compiled from: a folder with a description, or a disc.
-#include "core/game_addresses.h"
+#include "board/game_addresses.h"
 #include "game/sample_code.h"
 #include "recompiler/game_description.h"
 #include "support/temp_folder.h"

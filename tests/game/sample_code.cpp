@@ -1,14 +1,14 @@
 #include "game/sample_code.h"
 
+#include "board/guest_memory.h"
 #include "config/psx_exe.h"
-#include "core/code_guards.h"
-#include "core/dispatch.h"
-#include "core/game_entry.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
-#include "core/interpreter_calls.h"
-#include "core/precise_slices.h"
-#include "recompiled/generated_module.h"
+#include "processor/dispatch.h"
+#include "processor/game_entry.h"
+#include "processor/interpreter.h"
+#include "processor/interpreter_calls.h"
+#include "processor/precise_slices.h"
+#include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/generated_module.h"
 #include "support/bare_machine.h"
 
 #include <cstring>

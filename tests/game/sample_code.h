@@ -1,7 +1,7 @@
 // The sample game's executable in the memory of a console without BIOS, with its compiled code in force.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <string>
 

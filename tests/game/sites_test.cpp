@@ -1,11 +1,11 @@
 // Hooks and widened tests act at their place in the code, whether it runs compiled or interpreted.
-#include "core/cpu_context.h"
-#include "core/diagnostics_counters.h"
-#include "core/game_addresses.h"
-#include "core/interpreter_sites.h"
-#include "core/later_services.h"
-#include "core/memory_bus.h"
+#include "board/cpu_context.h"
+#include "board/game_addresses.h"
+#include "bus/memory_bus.h"
 #include "game/sample_code.h"
+#include "processor/diagnostics_counters.h"
+#include "processor/interpreter_sites.h"
+#include "processor/later_services.h"
 #include "support/bare_machine.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // Transfer logs, the sprite trace, and the choice of a renderer.
 #include "gpu_fixture.h"
 
-#include "frontend/host_services.h"
+#include "base/host_services.h"
 #include "gpu/diagnostics.h"
 #include "support/files.h"
 

@@ -1,7 +1,7 @@
 // GPUSTAT, GPUREAD and the GP1 commands, VRAM transfers word by word, and the end of a frame.
 #include "gpu_fixture.h"
 
-#include "core/interrupts.h"
+#include "board/interrupts.h"
 
 using Registers = Gpu;
 

@@ -1,8 +1,8 @@
 // The GPU's block of a save state: what was under way goes on after a load, and no file can lead it astray.
 #include "gpu_fixture.h"
 
-#include "core/interrupts.h"
-#include "gpu/software.h"
+#include "board/interrupts.h"
+#include "gpu/software/backend.h"
 
 #include <algorithm>
 #include <random>

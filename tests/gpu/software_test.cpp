@@ -2,8 +2,8 @@
 // exact vertices and filtered textures. The reference judges the 1x picture itself.
 #include "gpu_fixture.h"
 
-#include "gpu/software.h"
-#include "gpu/software_surface.h"
+#include "gpu/software/backend.h"
+#include "gpu/software/surface.h"
 
 #include <algorithm>
 #include <cstring>

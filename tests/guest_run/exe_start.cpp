@@ -1,13 +1,13 @@
 #include "exe_start.h"
 
-#include "core/bios_call_hook.h"
-#include "core/bios_modules.h"
-#include "core/code_guards.h"
-#include "core/game_entry.h"
-#include "core/guest_memory.h"
-#include "core/memory_bus.h"
-#include "devices/boot_executable.h"
-#include "recompiled/generated_module.h"
+#include "bios/bios_call_hook.h"
+#include "bios/bios_modules.h"
+#include "board/guest_memory.h"
+#include "bus/memory_bus.h"
+#include "disc/boot_executable.h"
+#include "processor/game_entry.h"
+#include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/generated_module.h"
 #include "support/files.h"
 
 #include <cstdio>

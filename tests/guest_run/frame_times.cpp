@@ -1,6 +1,6 @@
 #include "frame_times.h"
 
-#include "devices/port_diagnostics.h"
+#include "ports/port_diagnostics.h"
 
 #include <chrono>
 #include <fstream>

@@ -1,6 +1,6 @@
 #include "pad_script.h"
 
-#include "devices/pads.h"
+#include "ports/pads.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -3,7 +3,7 @@
 //   125 1
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 void pad_script_load(const char* path); // ends the program when a line can't be understood
 void pad_script_frame(u64 frame);

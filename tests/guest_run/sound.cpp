@@ -1,8 +1,8 @@
 #include "sound.h"
 
-#include "core/cycle_clock.h"
-#include "core/interrupts.h"
-#include "devices/spu.h"
+#include "board/interrupts.h"
+#include "bus/cycle_clock.h"
+#include "sound/spu.h"
 
 #include <algorithm>
 #include <fstream>

@@ -1,7 +1,7 @@
 // What bios_tables.c opens up of a module.
 #pragma once
 
-#include "recompiled/generated_module.h"
+#include "processor/recompiled/generated_module.h"
 
 C_LINKAGE_BEGIN
 

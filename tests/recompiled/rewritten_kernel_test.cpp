@@ -1,10 +1,10 @@
 // Kernel code that the BIOS itself rewrites while it starts: the generator finds it, and the module hands
 // just these instructions back to be run as they stand in memory.
-#include "core/bios_modules.h"
-#include "core/cycle_clock.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
-#include "core/interrupt_poll.h"
+#include "bios/bios_modules.h"
+#include "board/guest_memory.h"
+#include "bus/cycle_clock.h"
+#include "processor/interpreter.h"
+#include "processor/interrupt_poll.h"
 #include "recompiler/bios_study.h"
 
 #include <cstring>

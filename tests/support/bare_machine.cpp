@@ -1,9 +1,9 @@
+#include "board/guest_memory.h"
+#include "bus/cycle_clock.h"
+#include "bus/root_counters.h"
+#include "processor/interpreter.h"
+#include "processor/recompiled/code_guards.h"
 #include "support/bare_machine.h"
-#include "core/code_guards.h"
-#include "core/cycle_clock.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
-#include "core/root_counters.h"
 #include "support/files.h"
 #include <cstring>
 #include <elf.h>

@@ -1,7 +1,7 @@
 // The console's processor and memory without a BIOS: loads a guest program and runs it to its end.
 #pragma once
 
-#include "core/cpu_context.h"
+#include "board/cpu_context.h"
 #include <string>
 
 extern CpuContext bare_cpu;

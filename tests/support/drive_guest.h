@@ -1,13 +1,13 @@
 // Plays the guest program in front of the CD-ROM registers, and makes discs whose sectors say which they are.
 #pragma once
 
-#include "core/cycle_clock.h"
-#include "core/guest_memory.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
-#include "devices/cdrom.h"
-#include "devices/disc_image.h"
-#include "gpu/dma.h"
+#include "board/guest_memory.h"
+#include "board/interrupts.h"
+#include "bus/cycle_clock.h"
+#include "bus/dma.h"
+#include "bus/memory_bus.h"
+#include "disc/disc_image.h"
+#include "drive/cdrom.h"
 #include "support/bare_machine.h"
 #include "support/raw_sector.h"
 #include "support/temp_folder.h"

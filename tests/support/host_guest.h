@@ -2,13 +2,13 @@
 // pc.
 #pragma once
 
-#include "core/bios_modules.h"
-#include "core/cycle_clock.h"
-#include "core/guest_memory.h"
-#include "core/interrupt_poll.h"
-#include "core/interrupts.h"
-#include "core/memory_bus.h"
-#include "core/scheduler.h"
+#include "bios/bios_modules.h"
+#include "board/guest_memory.h"
+#include "board/interrupts.h"
+#include "bus/cycle_clock.h"
+#include "bus/memory_bus.h"
+#include "processor/interrupt_poll.h"
+#include "processor/scheduler.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>

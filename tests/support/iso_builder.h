@@ -1,7 +1,7 @@
 // Hand-made ISO9660 sectors, for the folders that no honest tool writes.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <string>
 

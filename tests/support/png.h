@@ -1,7 +1,7 @@
 // Writes pictures of 0xAARRGGBB words as PNG files, for people to look at what a test has drawn.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <cstdio>
 #include <string>

@@ -1,7 +1,7 @@
 // The first 24 bytes of a Mode 2 sector, as a disc image with whole sectors holds them.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 #include <string>
 

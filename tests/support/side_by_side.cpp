@@ -1,14 +1,14 @@
 #include "support/side_by_side.h"
 
-#include "core/cycle_clock.h"
-#include "core/exception_entries.h"
-#include "core/guest_memory.h"
-#include "core/interpreter.h"
-#include "core/interpreter_calls.h"
-#include "core/interrupt_poll.h"
-#include "core/memory_bus.h"
-#include "core/pipeline_timing.h"
-#include "core/precise_slices.h"
+#include "board/guest_memory.h"
+#include "bus/cycle_clock.h"
+#include "bus/memory_bus.h"
+#include "processor/exception_entries.h"
+#include "processor/interpreter.h"
+#include "processor/interpreter_calls.h"
+#include "processor/interrupt_poll.h"
+#include "processor/pipeline_timing.h"
+#include "processor/precise_slices.h"
 
 #include <csetjmp>
 #include <cstring>

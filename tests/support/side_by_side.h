@@ -5,8 +5,8 @@
 // Linking the library `side_by_side` leads the polls and traps of the code to here.
 #pragma once
 
-#include "core/cpu_context.h"
-#include "recompiled/generated_module.h"
+#include "board/cpu_context.h"
+#include "processor/recompiled/generated_module.h"
 
 #include <functional>
 #include <random>

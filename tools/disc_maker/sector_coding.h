@@ -2,7 +2,7 @@
 // correct (ECC) reading errors.
 #pragma once
 
-#include "core/types.h"
+#include "base/types.h"
 
 // A Mode 2 sector of 2352 bytes holds its subheader (8 bytes, two equal halves) and data from byte 16 on.
 // This adds everything else; bit 5 of the submode tells form 2, which has no ECC.

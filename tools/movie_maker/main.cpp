@@ -1,7 +1,7 @@
 // movie_maker WIDTH HEIGHT SECTORS < FRAMES > MOVIE.STR
 // Packs raw frames (24-bit RGB, sides divisible by 16) into a movie of so many sectors a frame: each frame
 // gets the finest quantisation with which it fits.
-#include "core/types.h"
+#include "base/types.h"
 #include "movie_format.h"
 
 #include <algorithm>

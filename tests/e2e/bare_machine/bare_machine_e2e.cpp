@@ -1,7 +1,7 @@
 // Guest programs print the same in the machine as in the host's own build, and a run that must end leaves its
 // report. Texts and reports stay in OUT_FOLDER.
-#include "core/fatal_stop.h"
-#include "core/memory_bus.h"
+#include "bus/memory_bus.h"
+#include "reports/fatal_stop.h"
 #include "support/bare_machine.h"
 #include "support/json.h"
 #include <cstdlib>

@@ -1,10 +1,10 @@
 // One disc in every form that players have it in: all of them must show the same tracks, identity, files and
 // sectors, and those that chdman takes apart again. What each form shows stands in report.txt.
-#include "devices/checksums.h"
-#include "devices/disc_identity.h"
-#include "devices/disc_image.h"
-#include "devices/disc_selection.h"
-#include "devices/iso9660.h"
+#include "base/checksums.h"
+#include "disc/disc_identity.h"
+#include "disc/disc_image.h"
+#include "disc/disc_selection.h"
+#include "disc/iso9660.h"
 #include "support/files.h"
 
 #include <gtest/gtest.h>

@@ -1,11 +1,11 @@
 // A guest program projects a scene and sends it to the GPU. The pictures, whole positions on the left and
 // precise ones on the right, stay in OUT_FOLDER; a ray from each pixel tells what the road must look like
 // there.
-#include "core/perspective.h"
-#include "core/precision_geometry.h"
-#include "gpu/dma.h"
+#include "bus/dma.h"
+#include "geometry/perspective.h"
+#include "geometry/precision_geometry.h"
 #include "gpu/gpu.h"
-#include "gpu/software.h"
+#include "gpu/software/backend.h"
 #include "scene.h"
 #include "support/bare_machine.h"
 #include "support/png.h"

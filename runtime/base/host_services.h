@@ -1,0 +1,25 @@
+// What the machine asks of its host: the frame count, messages to the player, and its folder.
+#pragma once
+
+#include "base/types.h"
+
+#ifdef __cplusplus
+#include "base/data_files.h"
+
+#include <string>
+
+extern std::string executable_folder; // empty until start-up has set it
+#endif
+
+C_LINKAGE_BEGIN
+
+extern u8 headless_mode; // no message boxes; their text still goes to standard error
+extern u64 frame_number; // host frames; advanced by the frame pump alone
+
+// Kept by the presenter for the reports.
+extern u32 present_slow_count;
+extern i32 present_vsync_disabled;
+
+void show_message(const char* title, const char* text);
+
+C_LINKAGE_END

@@ -1,0 +1,36 @@
+// Sees every call through the BIOS vectors: logs it, answers event functions natively when that fallback is
+// on, and skips the start-up animation once.
+#pragma once
+
+#include "base/types.h"
+#include "board/cpu_context.h"
+
+C_LINKAGE_BEGIN
+
+enum BiosCallKind { BIOS_CALL_LOGGED, BIOS_CALL_NATIVE, BIOS_CALL_BOOT_SKIP };
+
+typedef struct BiosCallRecord {
+    u64 sequence;
+    u64 first_cycle, last_cycle;
+    u32 vector, function;
+    u32 a0, a1, a2, a3;
+    u32 ra, result;
+    u32 repeats;
+    u32 thread;
+    u8 kind;
+    u8 in_exception;
+} BiosCallRecord;
+
+// Asked by the dispatch loops before they run a target; null = nothing to ask. Nonzero: the call is done.
+extern int (*bios_call_hook_fn)(CpuContext* ctx, u32 physical);
+
+int bios_call_hook(CpuContext* ctx, u32 physical);
+int bios_call_hook_configure(int fallback_wanted, int skip_wanted);
+void bios_call_hook_clear(void); // part of every activation
+const char* bios_tier_name(void);
+int bios_boot_skip_enabled(void);
+int bios_boot_skip_pending(void);
+u64 bios_call_log_count(void);
+const BiosCallRecord* bios_call_log_record(u64 sequence);
+
+C_LINKAGE_END

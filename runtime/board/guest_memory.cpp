@@ -1,0 +1,162 @@
+// The arrays themselves, their power-on reset, and the arenas with their form in save states.
+#include "board/guest_memory.h"
+#include "board/interrupts.h"
+#include "bus/memory_bus.h"
+#include "processor/dispatch.h"
+#include "processor/interpreter.h"
+#include "processor/recompiled/code_guards.h"
+#include <algorithm>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+u8 guest_ram[RAM_BYTES_MAX + SPARE_BYTES];
+u8* const guest_ram_ptr = guest_ram;
+u32 guest_ram_size = 0x200000;
+u32 guest_ram_mask = 0x1FFFFF;
+i32 ram_8mb_switch;
+u8 scratchpad[SCRATCHPAD_BYTES + SPARE_BYTES];
+u8 bios_rom[BIOS_ROM_BYTES + SPARE_BYTES];
+u32 bios_checksum;
+u8 enhancement_memory_1[ENHANCEMENT_BYTES_1];
+u8 enhancement_memory_2[ENHANCEMENT_BYTES_2];
+u32 enhancement_memory_len1;
+u32 enhancement_memory_len2;
+
+void ram_size_apply() {
+    guest_ram_size = ram_8mb_switch ? 0x800000 : 0x200000;
+    guest_ram_mask = guest_ram_size - 1;
+}
+
+void guest_memory_reset() {
+    ram_size_apply();
+    memset(guest_ram, 0, sizeof guest_ram);
+    memset(scratchpad, 0, sizeof scratchpad);
+    memset(memory_control, 0, sizeof memory_control);
+    ram_size_register = 0;
+    cache_control = 0;
+    i_stat = 0;
+    i_mask = 0;
+    sync_cause_ip2();
+    memset(guarded_pages, 1, sizeof guarded_pages);
+    memset(executed_page_bitmap, 0, sizeof executed_page_bitmap);
+    memset(executed_word_bitmap, 0, sizeof executed_word_bitmap);
+    memset(dispatch_entry_bitmap, 0, sizeof dispatch_entry_bitmap);
+    memset(dispatch_entry_segment_bitmaps, 0, sizeof dispatch_entry_segment_bitmaps);
+    reset_code_guards();
+}
+
+void load_bios_file(const char* path) {
+    guest_memory_reset();
+    FILE* file = fopen(path, "rb");
+    if (!file) {
+        fprintf(stderr, "FATAL: cannot open BIOS file: %s\n", path);
+        exit(1);
+    }
+    const size_t bytes = fread(bios_rom, 1, BIOS_ROM_BYTES, file);
+    fclose(file);
+    if (bytes < BIOS_ROM_BYTES) {
+        fprintf(stderr, "FATAL: BIOS file %s is %zu bytes (expected %d)\n", path, bytes, BIOS_ROM_BYTES);
+        exit(1);
+    }
+    bios_checksum = 0;
+    for (u32 offset = 0; offset < BIOS_ROM_BYTES; offset += 4) {
+        u32 word;
+        memcpy(&word, bios_rom + offset, 4);
+        bios_checksum += word;
+    }
+}
+
+int ram_8mb_set(int on) {
+    ram_8mb_switch = on != 0;
+    return 1;
+}
+
+void ram_8mb_clear() { ram_8mb_switch = 0; }
+u32 guest_ram_size_get() { return guest_ram_size; }
+int guest_ram_is_8mb() { return guest_ram_size > 0x200000; }
+u8* guest_ram_base() { return guest_ram; }
+u8* scratchpad_base() { return scratchpad; }
+void guest_ram_clear_low16() { memset(guest_ram, 0, 16); }
+u32 bios_checksum_get() { return bios_checksum; }
+
+u32 enhancement_alloc(u32 length, u32 alignment) {
+    if (alignment == 0) alignment = 1;
+    if (length == 0 || alignment > 4096 || (alignment & (alignment - 1))) return 0;
+    const u32 start = (enhancement_memory_len2 + alignment - 1) & ~(alignment - 1);
+    if (start > ENHANCEMENT_BYTES_2 || length > ENHANCEMENT_BYTES_2 - start) return 0;
+    memset(enhancement_memory_2 + start, 0, length);
+    enhancement_memory_len2 = start + length;
+    return 0x80800000 + start;
+}
+
+u32 enhancement_word_address(u32 address) {
+    const u32 word = address & 0xFFFFFC;
+    if ((word & 0x800000) && word - 0x800000 + 4 <= enhancement_memory_len2) return word;
+    return address & guest_ram_mask & 0x7FFFFC;
+}
+
+// The blob: version, capacity, both lengths, then the contents of both arenas.
+enum { BLOB_HEADER = 16, BLOB_VERSION = 1 };
+
+u32 enhancement_blob_size() {
+    const u32 bytes = enhancement_memory_len1 + enhancement_memory_len2;
+    return bytes ? bytes + BLOB_HEADER : 0;
+}
+
+u32 enhancement_layout_word() {
+    if (!enhancement_blob_size()) return 0;
+    return enhancement_memory_len2 ^ (enhancement_memory_len1 * 16777619) ^ 0x4D4F4402;
+}
+
+static void blob_header(u32 header[4]) {
+    header[0] = BLOB_VERSION;
+    header[1] = ENHANCEMENT_BYTES_2;
+    header[2] = enhancement_memory_len1;
+    header[3] = enhancement_memory_len2;
+}
+
+void ext_memory_save(u8* blob) {
+    if (!blob || !enhancement_blob_size()) return;
+    u32 header[4];
+    blob_header(header);
+    memcpy(blob, header, BLOB_HEADER);
+    memcpy(blob + BLOB_HEADER, enhancement_memory_1, enhancement_memory_len1);
+    memcpy(blob + BLOB_HEADER + enhancement_memory_len1, enhancement_memory_2, enhancement_memory_len2);
+}
+
+int ext_memory_check(const u8* blob, u32 size) {
+    if (!blob || size < BLOB_HEADER || size != enhancement_blob_size()) return 0;
+    u32 header[4];
+    blob_header(header);
+    return memcmp(blob, header, BLOB_HEADER) == 0;
+}
+
+int ext_memory_load(const u8* blob, u32 size) {
+    if (!ext_memory_check(blob, size)) return 0;
+    memcpy(enhancement_memory_1, blob + BLOB_HEADER, enhancement_memory_len1);
+    memcpy(enhancement_memory_2, blob + BLOB_HEADER + enhancement_memory_len1, enhancement_memory_len2);
+    return 1;
+}
+
+int range_list_has_end(const KernelPatchRange* ranges, u32 count, u32 address) {
+    return std::any_of(ranges, ranges + count, [=](const KernelPatchRange& r) { return r.end == address; });
+}
+
+int kernel_patch_range_end(u32 address) {
+    return range_list_has_end(psx_bios_image.patch_ranges, (u32)psx_bios_image.patch_range_count, address);
+}
+
+int patch_aware_compare(const KernelPatchRange* ranges, u32 count, const u8* ram, const u8* rom,
+                        u32 window_start, u32 rom_offset, u32 from, u32 to, u64* skipped) {
+    const auto differs = [&](u32 end) {
+        return end > from && memcmp(ram + from, rom + rom_offset + (from - window_start), end - from) != 0;
+    };
+    for (u32 i = 0; i < count && from < to && ranges[i].start < to; i++) {
+        if (ranges[i].end <= from) continue;
+        if (differs(ranges[i].start)) return 1;
+        if (skipped) ++*skipped;
+        from = std::min(ranges[i].end, to);
+    }
+    return differs(to);
+}

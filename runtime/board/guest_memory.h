@@ -1,0 +1,63 @@
+// Storage of the console's memories: main RAM, scratchpad, BIOS ROM and two enhancement arenas.
+// The bus maps guest addresses onto it; generated code reads RAM directly.
+#pragma once
+
+#include "base/types.h"
+#include "bios/bios_modules.h"
+
+C_LINKAGE_BEGIN
+
+enum {
+    RAM_BYTES_MAX = 0x800000,
+    SCRATCHPAD_BYTES = 1024,
+    BIOS_ROM_BYTES = 0x80000,
+    ENHANCEMENT_BYTES_1 = 0x100000, // at physical 0x1F000000
+    ENHANCEMENT_BYTES_2 = 0x800000, // at physical 0x800000
+    // An access that begins in the last word of an array may run past its end by up to three bytes.
+    SPARE_BYTES = 4,
+};
+
+extern u8 guest_ram[RAM_BYTES_MAX + SPARE_BYTES];
+extern u8* const guest_ram_ptr;
+extern u32 guest_ram_size;
+extern u32 guest_ram_mask;
+extern i32 ram_8mb_switch; // takes effect at the next reset
+extern u8 scratchpad[SCRATCHPAD_BYTES + SPARE_BYTES];
+extern u8 bios_rom[BIOS_ROM_BYTES + SPARE_BYTES];
+extern u32 bios_checksum; // wrapping sum of the ROM's words
+extern u8 enhancement_memory_1[ENHANCEMENT_BYTES_1];
+extern u8 enhancement_memory_2[ENHANCEMENT_BYTES_2];
+extern u32 enhancement_memory_len1; // bytes in use; only these are mapped
+extern u32 enhancement_memory_len2;
+
+// Power-on reset of the memories, then reads the ROM image. Ends the program when it can't.
+void load_bios_file(const char* path);
+void guest_memory_reset(void); // the reset alone
+
+int ram_8mb_set(int on);
+void ram_8mb_clear(void);
+void ram_size_apply(void);
+u32 guest_ram_size_get(void);
+int guest_ram_is_8mb(void);
+u8* guest_ram_base(void);
+u8* scratchpad_base(void);
+void guest_ram_clear_low16(void);
+u32 bios_checksum_get(void);
+
+// A zeroed block beyond the console's own memory: its KSEG0 address, or 0.
+u32 enhancement_alloc(u32 length, u32 alignment);
+u32 enhancement_word_address(u32 address);
+u32 enhancement_blob_size(void);
+u32 enhancement_layout_word(void);
+// Save-state form of the arenas.
+void ext_memory_save(u8* blob);
+int ext_memory_check(const u8* blob, u32 size);
+int ext_memory_load(const u8* blob, u32 size);
+
+// Kernel RAM against the ROM it was copied from, without the ranges that the BIOS patches itself.
+int kernel_patch_range_end(u32 address);
+int range_list_has_end(const KernelPatchRange* ranges, u32 count, u32 address);
+int patch_aware_compare(const KernelPatchRange* ranges, u32 count, const u8* ram, const u8* rom,
+                        u32 window_start, u32 rom_offset, u32 from, u32 to, u64* skipped);
+
+C_LINKAGE_END

@@ -1,0 +1,81 @@
+// Writes for host tools: memory at once, devices only where a value does no harm.
+#include "board/cpu_context.h"
+#include "board/guest_memory.h"
+#include "bus/dma.h"
+#include "bus/memory_bus.h"
+#include "gpu/gpu.h"
+#include <algorithm>
+
+u64 guest_poke_refusals[6];
+
+enum : int {
+    POKE_DONE = -1,
+    REFUSED_SPU,
+    REFUSED_CDROM,
+    REFUSED_TIMER,
+    REFUSED_DMA,
+    REFUSED_GPU,
+    REFUSED_PLACE
+};
+
+static void poke_memory(u8* memory, u32 size, u32 offset, u32 value, u32 count) {
+    count = std::min(count, size - offset);
+    for (u32 i = 0; i < count; i++) memory[offset + i] = (u8)(value >> 8 * i);
+}
+
+static int poke_register(const PokeContext* poke, u32 physical, u32 value, u32 count) {
+    const auto within = [=](u32 start, u32 size) { return physical - start < size; };
+    if (within(PORT_GP0, 8)) {
+        const u32 command = value >> 24;
+        const int allowed = count == 4 && (physical == PORT_GP0 ||
+                                           (physical == PORT_GP1 && (command == 4 || command == 0x10)));
+        if (!allowed) return REFUSED_GPU;
+    } else if (within(0x1F801080, 0x80)) {
+        const int channel2 = within(0x1F8010A0, 16), channel6 = within(0x1F8010E0, 16),
+                  control = within(0x1F8010F0, 8);
+        if (!channel2 && !channel6 && !control) return REFUSED_DMA;
+    } else if (within(0x1F801C00, 0x400)) {
+        return REFUSED_SPU;
+    } else if (within(0x1F801800, 4)) {
+        return REFUSED_CDROM;
+    } else if (within(0x1F801100, 0x30)) {
+        return REFUSED_TIMER;
+    } else if (!within(0x1F801070, 8)) {
+        return REFUSED_PLACE;
+    }
+    poke->io_write(physical, value, count);
+    return POKE_DONE;
+}
+
+int guest_poke_bytes(const PokeContext* poke, u32 address, u32 value, u32 count) {
+    if (address >= 0xC0000000) return REFUSED_PLACE;
+    if (poke->isolated) return POKE_DONE;
+    const u32 physical = address & 0x1FFFFFFF;
+    const u32 offset = physical < RAM_BYTES_MAX ? physical & guest_ram_mask : physical;
+    if (offset < poke->ram_size)
+        poke_memory(poke->ram, poke->ram_size, offset, value, count);
+    else if (physical - 0x1F800000 < poke->scratchpad_size)
+        poke_memory(poke->scratchpad, poke->scratchpad_size, physical - 0x1F800000, value, count);
+    else
+        return poke_register(poke, physical, value, count);
+    return POKE_DONE;
+}
+
+int guest_poke(u32 address, u32 value, u32 size) {
+    const int isolated =
+        (sr_word_get() & SR_ISOLATE_CACHE) && dma_active_depth == 0 && isolation_bypass_depth == 0;
+    const u32 physical = address & 0x1FFFFFFF;
+    if (address < 0xC0000000 && physical - 0x800000 < enhancement_memory_len2) {
+        poke_memory(enhancement_memory_2, enhancement_memory_len2, physical - 0x800000, value, size);
+        return 1;
+    }
+    if (address < 0xC0000000 && physical - 0x1F000000 < enhancement_memory_len1) {
+        poke_memory(enhancement_memory_1, enhancement_memory_len1, physical - 0x1F000000, value, size);
+        return 1;
+    }
+    const PokeContext poke = {guest_ram,        guest_ram_size, scratchpad,
+                              SCRATCHPAD_BYTES, (u32)isolated,  io_write_sized};
+    const int refusal = guest_poke_bytes(&poke, address, value, size);
+    if (refusal >= 0) guest_poke_refusals[refusal]++;
+    return refusal < 0;
+}

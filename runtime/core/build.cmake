@@ -1,1 +1,0 @@
-target_compile_definitions(core PRIVATE PROGRAM_VERSION="${PROJECT_VERSION}")

@@ -1,0 +1,17 @@
+// The program that a disc starts.
+#pragma once
+
+#include "base/types.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+enum : u32 {
+    EXE_HEADER_BYTES = 2048,
+    EXE_BYTES_MAX = (8 << 20) + EXE_HEADER_BYTES
+}; // main RAM holds no more
+
+// The whole file, its header included; empty when there is none. A file called `name` is preferred to the one
+// that SYSTEM.CNF names; `name` becomes what it is called on the disc.
+std::vector<u8> read_boot_executable(const std::filesystem::path& disc, std::string& name);

@@ -1,0 +1,232 @@
+// Texture fetch of the software renderer: 4- and 8-bit indices into a
+// palette, or 15-bit colours, all in VRAM.
+#include "gpu/software/texels.h"
+
+#include "gpu/gpu_state.h"
+#include "gpu/software/surface.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+enum TextureDepth { DEPTH_4, DEPTH_8, DEPTH_15 };
+
+static u32 page_x_of(u32 texpage) { return texpage * 64 & 1023; }
+static u32 page_y_of(u32 texpage) { return (texpage & 0x10) * 16; }
+static u32 depth_of(u32 texpage) { return std::min<u32>(texpage >> 7 & 3, DEPTH_15); }
+
+static u8 window_keep(u8 mask) { return (u8) ~(mask * 8); }
+static u8 window_set(u8 mask, u8 offset) { return (u8)((offset & mask) * 8); }
+
+u16 sw_fetch_texel(u32 u, u32 v, u32 texpage, u32 clut_x, u32 clut_y) {
+    u = (u & window_keep(sw_tw_mask_x)) | window_set(sw_tw_mask_x, sw_tw_offset_x);
+    v = (v & window_keep(sw_tw_mask_y)) | window_set(sw_tw_mask_y, sw_tw_offset_y);
+    const u32 page_x = page_x_of(texpage), y = page_y_of(texpage) + v;
+    switch (depth_of(texpage)) {
+    case DEPTH_4: {
+        const u32 index = sw_vram[vram_index(page_x + u / 4, y)] >> (u & 3) * 4 & 0xF;
+        return sw_vram[vram_index(clut_x + index, clut_y)];
+    }
+    case DEPTH_8: {
+        const u32 index = sw_vram[vram_index(page_x + u / 2, y)] >> (u & 1) * 8 & 0xFF;
+        return sw_vram[vram_index(clut_x + index, clut_y)];
+    }
+    default: return sw_vram[vram_index(page_x + u, y)];
+    }
+}
+
+static i32 sw_uv_min_u, sw_uv_min_v, sw_uv_max_u = 255, sw_uv_max_v = 255;
+
+static void store_limits(int lowest, int highest, i32* min, i32* max) {
+    const bool crosses = (lowest ^ highest) & ~255; // the range wraps: nothing to clamp to
+    *min = crosses ? 0 : lowest & 255;
+    *max = crosses ? 255 : highest & 255;
+}
+
+// A texture coordinate that varies along one screen axis only stops short of its far end.
+static int gradient_sign(const int a[3], const int x[3], const int y[3]) {
+    const i64 area = (i64)(x[1] - x[0]) * (y[2] - y[0]) - (i64)(x[2] - x[0]) * (y[1] - y[0]);
+    const i64 along_x = (i64)a[0] * (y[1] - y[2]) + (i64)a[1] * (y[2] - y[0]) + (i64)a[2] * (y[0] - y[1]);
+    const i64 along_y = (i64)a[0] * (x[2] - x[1]) + (i64)a[1] * (x[0] - x[2]) + (i64)a[2] * (x[1] - x[0]);
+    if (!area || (along_x && along_y)) return 0;
+    const i64 gradient = along_x ? along_x : along_y;
+    const int sign = (gradient > 0) - (gradient < 0);
+    return area < 0 ? -sign : sign;
+}
+
+static void triangle_limits(const int a[3], int sign, i32* min, i32* max) {
+    int highest = std::max({a[0], a[1], a[2]}), lowest = std::min({a[0], a[1], a[2]});
+    if (highest > lowest && sign > 0) highest--;
+    if (highest > lowest && sign < 0) lowest++;
+    store_limits(lowest, highest, min, max);
+}
+
+void sw_triangle_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3]) {
+    triangle_limits(u, gradient_sign(u, x, y), &sw_uv_min_u, &sw_uv_max_u);
+    triangle_limits(v, gradient_sign(v, x, y), &sw_uv_min_v, &sw_uv_max_v);
+}
+
+static void rectangle_limits(int from, int to, i32* min, i32* max) {
+    int highest = std::max(from, to) - (to > from);
+    int lowest = std::min(from, to);
+    if (lowest < highest && to < from) lowest++;
+    store_limits(lowest, highest, min, max);
+}
+
+void sw_rectangle_uv_limits(int u0, int u1, int v0, int v1) {
+    rectangle_limits(u0, u1, &sw_uv_min_u, &sw_uv_max_u);
+    rectangle_limits(v0, v1, &sw_uv_min_v, &sw_uv_max_v);
+}
+
+static bool has_window() { return sw_tw_mask_x || sw_tw_mask_y; }
+
+u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float v) {
+    const float floor_u = std::floor(u), floor_v = std::floor(v);
+    const int iu = (int)floor_u, iv = (int)floor_v;
+    const int weight_u = (int)((u - floor_u) * 256), weight_v = (int)((v - floor_v) * 256);
+    const auto fetch = [&](int at_u, int at_v) {
+        at_u &= 255, at_v &= 255;
+        if (!has_window()) {
+            at_u = at_u < sw_uv_min_u ? sw_uv_min_u : std::min(at_u, sw_uv_max_u);
+            at_v = at_v < sw_uv_min_v ? sw_uv_min_v : std::min(at_v, sw_uv_max_v);
+        }
+        return sw_fetch_texel(at_u, at_v, texpage, clut_x, clut_y);
+    };
+
+    const u16 base = fetch(iu, iv);
+    if (!base) return 0;
+    // The neighbours on the near side, and the distance from the texel's centre, in 1/256.
+    const int near_u = weight_u < 128 ? iu - 1 : iu + 1, near_v = weight_v < 128 ? iv - 1 : iv + 1;
+    const int du = std::abs(weight_u - 128), dv = std::abs(weight_v - 128);
+    const u16 texels[4] = {base, fetch(near_u, iv), fetch(iu, near_v), fetch(near_u, near_v)};
+    const int shares[4] = {(256 - du) * (256 - dv), du * (256 - dv), (256 - du) * dv, du * dv};
+
+    int total = 0, masked = 0, r = 0, g = 0, b = 0;
+    for (int i = 0; i < 4; i++) {
+        const int share = texels[i] ? shares[i] : 0;
+        total += share;
+        masked += texels[i] & 0x8000 ? share : 0;
+        r += (texels[i] & 31) * share;
+        g += (texels[i] >> 5 & 31) * share;
+        b += (texels[i] >> 10 & 31) * share;
+    }
+    return (u16)(r / total | g / total << 5 | b / total << 10 | (2 * masked >= total ? 0x8000 : 0));
+}
+
+PreparedTexture::PreparedTexture(const TextureSource& source)
+    : page_x(page_x_of(source.texpage)), page_y(page_y_of(source.texpage)), depth(depth_of(source.texpage)),
+      keep_u(window_keep(sw_tw_mask_x)), set_u(window_set(sw_tw_mask_x, sw_tw_offset_x)),
+      keep_v(window_keep(sw_tw_mask_y)), set_v(window_set(sw_tw_mask_y, sw_tw_offset_y)) {
+    if (depth == DEPTH_15) return;
+    const u32 colours = depth == DEPTH_4 ? 16 : 256, first = source.clut_x & 1023;
+    const u32 unbroken = std::min<u32>(colours, VRAM_WIDTH - first);
+    const u16* row = sw_vram + vram_index(0, source.clut_y);
+    memcpy(palette, row + first, unbroken * sizeof(u16));
+    memcpy(palette + unbroken, row, (colours - unbroken) * sizeof(u16));
+}
+
+// A page begins at row 0 or 256 and can't leave VRAM at the bottom; at the right edge it wraps.
+template <u32 Depth> static u16 texel(const PreparedTexture& texture, const u16* row, u8 u) {
+    constexpr u32 pixel_shift = Depth == DEPTH_4 ? 2 : Depth == DEPTH_8 ? 1 : 0;
+    const u16 pixel = row[(texture.page_x + (u >> pixel_shift)) & 1023];
+    if constexpr (Depth == DEPTH_4) return texture.palette[pixel >> (u & 3) * 4 & 0xF];
+    if constexpr (Depth == DEPTH_8) return texture.palette[pixel >> (u & 1) * 8 & 0xFF];
+    return pixel;
+}
+
+// Calls work with a function (row, u) -> texel that is compiled for the texture's depth.
+template <typename Work> static void with_depth(const PreparedTexture& texture, Work work) {
+    if (texture.depth == DEPTH_4)
+        work([&](const u16* row, u8 u) { return texel<DEPTH_4>(texture, row, u); });
+    else if (texture.depth == DEPTH_8)
+        work([&](const u16* row, u8 u) { return texel<DEPTH_8>(texture, row, u); });
+    else
+        work([&](const u16* row, u8 u) { return texel<DEPTH_15>(texture, row, u); });
+}
+
+void PreparedTexture::fetch(const u8* u, const u8* v, u16* texels, u32 count) const {
+    const u16* page = sw_vram + page_y * VRAM_WIDTH;
+    with_depth(*this, [=](auto texel_at) {
+        for (u32 i = 0; i < count; i++) texels[i] = texel_at(page + v[i] * VRAM_WIDTH, u[i]);
+    });
+}
+
+void PreparedTexture::fetch_row(const u8* u, u8 v, u16* texels, u32 count) const {
+    const u16* row = sw_vram + (page_y + v) * VRAM_WIDTH;
+    with_depth(*this, [=](auto texel_at) {
+        for (u32 i = 0; i < count; i++) texels[i] = texel_at(row, u[i]);
+    });
+}
+
+// One axis of filtered samples: the texel's own place, its neighbour on the near side, and the distance from
+// the texel's centre in 1/256.
+struct FilterAxis {
+    u8 own[ROW_CHUNK], near[ROW_CHUNK];
+    u16 distance[ROW_CHUNK];
+
+    void fill(const float* at, u32 count, i32 min, i32 max, u8 keep, u8 set) {
+        const auto place = [=](int texel) {
+            texel &= 255;
+            return (u8)(((texel < min ? min : std::min(texel, max)) & keep) | set);
+        };
+        for (u32 i = 0; i < count; i++) {
+            const int truncated = (int)at[i], texel = truncated - (at[i] < (float)truncated);
+            const int weight = (int)((at[i] - (float)texel) * 256);
+            own[i] = place(texel);
+            near[i] = place(weight < 128 ? texel - 1 : texel + 1);
+            distance[i] = (u16)std::abs(weight - 128);
+        }
+    }
+};
+
+// The same as sw_fetch_texel_filtered, step by step for the whole row.
+void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
+    const bool windowed = has_window();
+    static FilterAxis x, y;
+    x.fill(u, count, windowed ? 0 : sw_uv_min_u, windowed ? 255 : sw_uv_max_u, keep_u, set_u);
+    y.fill(v, count, windowed ? 0 : sw_uv_min_v, windowed ? 255 : sw_uv_max_v, keep_v, set_v);
+    u16 around[4][ROW_CHUNK];
+    fetch(x.own, y.own, around[0], count);
+    fetch(x.near, y.own, around[1], count);
+    fetch(x.own, y.near, around[2], count);
+    fetch(x.near, y.near, around[3], count);
+
+    // In floats, which hold every sum exactly and whose quotients truncate to the exact ones.
+    for (u32 i = 0; i < count; i++) {
+        const float du = x.distance[i], dv = y.distance[i];
+        const float shares[4] = {(256 - du) * (256 - dv), du * (256 - dv), (256 - du) * dv, du * dv};
+        float total = 0, masked = 0, r = 0, g = 0, b = 0;
+        for (int k = 0; k < 4; k++) {
+            const i32 texel = around[k][i];
+            const float share = shares[k] * (float)(texel != 0);
+            total += share;
+            masked += share * (float)(texel >> 15);
+            r += share * (float)(texel & 31);
+            g += share * (float)(texel >> 5 & 31);
+            b += share * (float)(texel >> 10 & 31);
+        }
+        const float divisor = std::max(total, 1.0f);
+        const i32 mixed = (i32)(r / divisor) | (i32)(g / divisor) << 5 | (i32)(b / divisor) << 10 |
+                          (2 * masked >= total) << 15;
+        texels[i] = (u16)(around[0][i] ? mixed : 0);
+    }
+}
+
+// Do two column ranges meet? The first may wrap at the right edge.
+static bool columns_meet(int x, int width, int x1, int x2) {
+    return x + width > VRAM_WIDTH || (x <= x2 && x + width > x1);
+}
+
+bool sw_texture_meets(const TextureSource& source, int u0, int u1, int v0, int v1, int x1, int y1, int x2,
+                      int y2) {
+    if (sw_tw_mask_x || sw_tw_mask_y || u0 < 0 || v0 < 0 || u1 > 255 || v1 > 255) u0 = v0 = 0, u1 = v1 = 255;
+    const u32 depth = depth_of(source.texpage);
+    const int texels_a_pixel = depth == DEPTH_4 ? 4 : depth == DEPTH_8 ? 2 : 1;
+    const int left = (int)page_x_of(source.texpage) + u0 / texels_a_pixel,
+              top = (int)page_y_of(source.texpage);
+    const int width = u1 / texels_a_pixel - u0 / texels_a_pixel + 1;
+    if (top + v0 <= y2 && top + v1 >= y1 && columns_meet(left, width, x1, x2)) return true;
+    const int clut_y = source.clut_y & 511, colours = depth == DEPTH_4 ? 16 : 256;
+    return depth != DEPTH_15 && clut_y >= y1 && clut_y <= y2 &&
+           columns_meet(source.clut_x & 1023, colours, x1, x2);
+}

@@ -1,0 +1,25 @@
+// How a memory card's image reaches its file: whole and at once, so that a killed program, a full disk or a
+// power cut leaves every frame as it was before or after the save.
+#pragma once
+
+#include "base/types.h"
+
+#include <string>
+
+enum { CARD_BYTES = 131072 };
+
+enum class CardFile { loaded, missing, unusable };
+
+// `reason` says why the file can't be used; it is left untouched then.
+CardFile card_file_read(const char* path, u8* image, std::string& reason);
+
+// Makes a file that must not exist yet.
+bool card_file_create(const char* path, const u8* image, std::string& reason);
+
+// Puts the image in the file's place, without waiting for the disk.
+bool card_file_replace(const char* path, const u8* image, std::string& reason);
+
+// A save is many frames, each a new file. The disk is bothered once, by a thread of its own, when no write of
+// that card (0 or 1) has come for a second.
+void card_file_push_later(u32 card, const char* path);
+void card_file_push_to_disk(const char* path);

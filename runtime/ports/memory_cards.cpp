@@ -1,0 +1,337 @@
+// Holds the card images, keeps their files up to date, and speaks the card protocol: each byte that the guest
+// sends moves the command one state on and brings one byte back.
+#include "ports/memory_cards.h"
+
+#include "ports/card_files.h"
+#include "ports/port_diagnostics.h"
+#include "ports/port_state.h"
+
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+
+#include <sys/stat.h>
+
+enum { FRAME_BYTES = 128, CARD_FRAMES = CARD_BYTES / FRAME_BYTES, CARD_PATH_BYTES = 512 };
+
+struct MemoryCard {
+    u8 image[CARD_BYTES];
+    char path[CARD_PATH_BYTES];
+    i32 present;
+    i32 dirty;  // the image has changes that are not in the file
+    i32 failed; // the last write did not reach the file, and the player knows
+};
+
+static MemoryCard memory_cards[2];
+static void (*notice)(const char* text);
+
+// The image and its file
+
+static void format_card(u8* image) {
+    memset(image, 0, CARD_BYTES);
+    memset(image + 64 * FRAME_BYTES, 0xFF, CARD_BYTES - 64 * FRAME_BYTES);
+    u8* header = image;
+    header[0] = 'M', header[1] = 'C', header[127] = 'M' ^ 'C';
+    memcpy(image + 63 * FRAME_BYTES, header, FRAME_BYTES);
+    for (int frame = 1; frame < 36; frame++) {
+        u8* bytes = image + frame * FRAME_BYTES;
+        if (frame < 16) {
+            bytes[0] = bytes[127] = 0xA0; // directory: free block
+        } else {
+            memset(bytes, 0xFF, 4); // list of bad frames: none
+        }
+        bytes[8] = bytes[9] = 0xFF;
+    }
+}
+
+static void card_absent(int number, const char* path, const char* reason) {
+    fprintf(stderr, "vantrel: memory card %d is absent: %s: %s\n", number, path, reason);
+}
+
+static bool same_file(const char* a, const char* b) {
+    struct stat first, second;
+    return stat(a, &first) == 0 && stat(b, &second) == 0 && first.st_dev == second.st_dev &&
+           first.st_ino == second.st_ino;
+}
+
+static bool load_or_create(MemoryCard& card, int number) {
+    std::string reason;
+    const CardFile found = card_file_read(card.path, card.image, reason);
+    if (found == CardFile::loaded) return true;
+    if (found == CardFile::missing) {
+        format_card(card.image);
+        if (card_file_create(card.path, card.image, reason)) return true;
+    }
+    card_absent(number, card.path, reason.c_str());
+    return false;
+}
+
+static void open_card(int index, const char* folder, const char* given) {
+    MemoryCard& card = memory_cards[index];
+    std::string path = given ? given : "";
+    if (path.empty()) {
+        if (!folder || !*folder) return;
+        path = std::string(folder) + "/card" + std::to_string(index + 1) + ".mcd";
+    }
+    if (path.size() >= CARD_PATH_BYTES) {
+        card_absent(index + 1, path.c_str(), "the path is longer than 511 characters");
+        return;
+    }
+    strcpy(card.path, path.c_str());
+    if (index == 1 && memory_cards[0].present && same_file(card.path, memory_cards[0].path)) {
+        card_absent(2, card.path, "memory card 1 uses the same file");
+    } else {
+        card.present = load_or_create(card, index + 1);
+    }
+    if (!card.present) card.path[0] = 0;
+}
+
+void memcard_open_files(const char* folder, const MemcardPaths* paths) {
+    memset(memory_cards, 0, sizeof memory_cards);
+    std::error_code ignored;
+    if (folder && *folder) std::filesystem::create_directories(folder, ignored);
+    if (!paths || paths->card1_enabled) open_card(0, folder, paths ? paths->card1 : nullptr);
+    if (!paths || paths->card2_enabled) open_card(1, folder, paths ? paths->card2 : nullptr);
+}
+
+void memcard_set_notice(void (*show)(const char* text)) { notice = show; }
+
+// A save is many frames; the player is told of the first that fails, and when the card is safe again.
+static void report_save(u32 index, bool failed, const char* reason) {
+    MemoryCard& card = memory_cards[index];
+    if (failed == (bool)card.failed) return;
+    card.failed = failed;
+    char text[64];
+    snprintf(text, sizeof text, "Memory card %u could not be saved", index + 1);
+    if (failed)
+        fprintf(stderr, "vantrel: memory card %u could not be saved to %s: %s\n", index + 1, card.path,
+                reason);
+    if (notice) notice(failed ? text : nullptr);
+}
+
+void memcard_flush(u32 index) {
+    if (index > 1) return;
+    MemoryCard& card = memory_cards[index];
+    if (!card.dirty || !card.path[0]) return;
+    std::string reason;
+    card.dirty = !card_file_replace(card.path, card.image, reason);
+    report_save(index, card.dirty, reason.c_str());
+    if (!card.dirty) card_file_push_later(index, card.path);
+}
+
+void memcard_flush_all() {
+    for (u32 index = 0; index < 2; index++) {
+        memcard_flush(index);
+        if (memory_cards[index].path[0]) card_file_push_to_disk(memory_cards[index].path);
+    }
+}
+
+static u8* frame_of(u32 index, u32 frame) {
+    if (index > 1 || frame >= CARD_FRAMES || !memory_cards[index].present) return nullptr;
+    return memory_cards[index].image + frame * FRAME_BYTES;
+}
+
+i32 memcard_read_frame(u32 card, u32 frame, u8* out) {
+    const u8* bytes = frame_of(card, frame);
+    if (!bytes) return -1;
+    memcpy(out, bytes, FRAME_BYTES);
+    return 0;
+}
+
+i32 memcard_write_frame(u32 card, u32 frame, const u8* in) {
+    u8* bytes = frame_of(card, frame);
+    if (!bytes) return -1;
+    memcpy(bytes, in, FRAME_BYTES);
+    memory_cards[card].dirty = 1;
+    return 0;
+}
+
+i32 memcard_present(u32 card) { return card < 2 && memory_cards[card].present; }
+
+i32 memcard_info(u32 index, const char** path, u16* first_bytes, i32* present, i32* dirty) {
+    if (index > 1) return -1;
+    const MemoryCard& card = memory_cards[index];
+    if (path) *path = card.path;
+    if (first_bytes) *first_bytes = (u16)(card.image[0] | card.image[1] << 8);
+    if (present) *present = card.present;
+    if (dirty) *dirty = card.dirty;
+    return 0;
+}
+
+u32 memcard_copy_out(u32 card, u32 offset, u32 length, u8* out) {
+    if (!memcard_present(card) || offset >= CARD_BYTES || !length || !out) return 0;
+    if (length > CARD_BYTES - offset) length = CARD_BYTES - offset;
+    memcpy(out, memory_cards[card].image + offset, length);
+    return length;
+}
+
+// The protocol
+
+static void answer(u8 reply, i32 next_state) {
+    port.memcard_state = next_state;
+    port_answer(reply, next_state != 0);
+}
+
+static u8 buffer_checksum() {
+    u8 sum = port.memcard_msb ^ port.memcard_lsb;
+    for (u8 byte : port.memcard_buffer) sum ^= byte;
+    return sum;
+}
+
+static void take_command(u8 byte) {
+    port.memcard_command = byte;
+    if (byte == 'R' || byte == 'W' || byte == 'S') {
+        card_diagnostics_command(byte);
+        answer(port.memcard_flag, 2);
+    } else {
+        card_diagnostics_end(CARD_REJECTED);
+        answer(0xFF, 0);
+    }
+}
+
+static void take_address(u8 lsb) {
+    port.memcard_lsb = lsb;
+    port.memcard_address = (u16)(port.memcard_msb << 8 | lsb);
+    if (port.memcard_command == 'W') {
+        answer(port.memcard_msb, 13);
+        return;
+    }
+    const u8* frame = frame_of((u32)port.memcard_port, port.memcard_address);
+    if (frame) {
+        memcpy(port.memcard_buffer, frame, FRAME_BYTES);
+    } else {
+        memset(port.memcard_buffer, 0xFF, FRAME_BYTES);
+    }
+    port.memcard_checksum = buffer_checksum();
+    port.memcard_index = 0;
+    answer(0x00, 6);
+}
+
+static void send_data() {
+    const u8 byte = port.memcard_buffer[port.memcard_index++ & 127];
+    answer(byte, port.memcard_index >= FRAME_BYTES ? 11 : 10);
+}
+
+static void take_data(u8 byte, u8 reply) {
+    port.memcard_buffer[port.memcard_index++ & 127] = byte;
+    answer(reply, port.memcard_index >= FRAME_BYTES ? 15 : 14);
+}
+
+// The result byte: good, bad checksum, or no such frame. The guest is told "good" even when the file could
+// not be written: the card in memory has the frame, and the next write or the program's end tries the file
+// again.
+static u8 store_frame(u8 checksum) {
+    if (port.memcard_address >= CARD_FRAMES) return 0xFF;
+    if (checksum != buffer_checksum()) return 'N';
+    memcard_write_frame((u32)port.memcard_port, port.memcard_address, port.memcard_buffer);
+    memcard_flush((u32)port.memcard_port);
+    return 'G';
+}
+
+static void finish(u8 reply) {
+    answer(reply, 0);
+    card_diagnostics_end(CARD_COMPLETED);
+}
+
+static void continue_command(u8 byte) {
+    switch (port.memcard_state) {
+    case 1: take_command(byte); break;
+    case 2: answer(0x5A, 3); break;
+    case 3: answer(0x5D, port.memcard_command == 'S' ? 19 : 4); break;
+    case 4:
+        port.memcard_msb = byte;
+        answer(0x00, 5);
+        break;
+    case 5: take_address(byte); break;
+    case 6: answer(0x5C, 7); break;
+    case 7: answer(0x5D, 8); break;
+    case 8: answer(port.memcard_msb, 9); break;
+    case 9: answer(port.memcard_lsb, 10); break;
+    case 10: send_data(); break;
+    case 11: answer(port.memcard_checksum, 12); break;
+    case 12: finish(port.memcard_address < CARD_FRAMES ? 'G' : 0xFF); break;
+    case 13:
+        port.memcard_index = 0;
+        take_data(byte, port.memcard_lsb);
+        break;
+    case 14: take_data(byte, 0x00); break;
+    case 15:
+        port.memcard_checksum = store_frame(byte);
+        answer(0x00, 16);
+        break;
+    case 16: answer(0x5C, 17); break;
+    case 17: answer(0x5D, 18); break;
+    case 18:
+        port.memcard_flag = 0;
+        finish(port.memcard_checksum);
+        break;
+    case 19: answer(0x04, 20); break;
+    case 20:
+    case 21: answer(0x00, port.memcard_state + 1); break;
+    default: finish(0x80); break;
+    }
+}
+
+static void load_channel(const MemcardChannel& channel) {
+    port.memcard_state = channel.state;
+    port.memcard_command = channel.command;
+    port.memcard_address = channel.address;
+    port.memcard_msb = channel.msb;
+    port.memcard_lsb = channel.lsb;
+    memcpy(port.memcard_buffer, channel.buffer, sizeof channel.buffer);
+    port.memcard_index = channel.index;
+    port.memcard_checksum = channel.checksum;
+    port.memcard_flag = channel.flag;
+}
+
+static void select_card() {
+    if (port.sio_device == DEVICE_NONE) {
+        load_channel(port.channels[port.sio_selected_port & 1]);
+        if (port.memcard_state) card_diagnostics_end(CARD_INTERRUPTED);
+    }
+    port.sio_device = DEVICE_CARD;
+    port.memcard_port = port.sio_selected_port;
+    card_diagnostics_begin();
+    const bool present = memcard_present((u32)port.memcard_port);
+    answer(0xFF, present ? 1 : 0);
+}
+
+void memcard_exchange_byte(u8 byte) {
+    if (port.sio_device == DEVICE_CARD && port.memcard_state) {
+        continue_command(byte);
+    } else if (byte == 0x81) {
+        select_card();
+    } else if (byte == 0x01) {
+        port.sio_device = DEVICE_PAD;
+        pad_exchange_byte(byte);
+    } else {
+        port_answer(0xFF, false);
+    }
+}
+
+bool memcard_resume(u8 byte) {
+    const i32 card = port.memcard_port;
+    load_channel(port.channels[port.sio_selected_port & 1]);
+    if (!port.memcard_state) return false;
+    if (card != port.sio_selected_port) {
+        card_diagnostics_end(CARD_CHANGED);
+        port.memcard_state = 0;
+        return false;
+    }
+    port.sio_device = DEVICE_CARD;
+    continue_command(byte);
+    return true;
+}
+
+void memcard_release(CardEnd reason) {
+    if (port.sio_device == DEVICE_CARD) {
+        port.channels[port.memcard_port & 1].flag = port.memcard_flag;
+        if (port.memcard_state) card_diagnostics_end(reason);
+    }
+    port.memcard_state = 0;
+    for (MemcardChannel& channel : port.channels) {
+        const u8 flag = channel.flag;
+        channel = {};
+        channel.flag = flag;
+    }
+}

@@ -1,0 +1,31 @@
+// The two memory cards behind the controller ports: 1024 frames of 128 bytes each, held in memory and
+// mirrored in a file after every frame that the guest writes.
+#pragma once
+
+#include "base/types.h"
+
+struct MemcardPaths {
+    const char* card1; // null or empty: the standard file in the folder
+    i32 card1_enabled;
+    const char* card2;
+    i32 card2_enabled;
+};
+
+// Loads both cards, or makes the files that don't exist yet. A card that can't be used stays absent, and a
+// line says why.
+void memcard_open_files(const char* folder, const MemcardPaths* paths);
+
+// Each answers -1 (or 0 bytes) for a card or frame that isn't there.
+i32 memcard_read_frame(u32 card, u32 frame, u8* out);
+i32 memcard_write_frame(u32 card, u32 frame, const u8* in);
+i32 memcard_present(u32 card);
+i32 memcard_info(u32 card, const char** path, u16* first_bytes, i32* present, i32* dirty);
+u32 memcard_copy_out(u32 card, u32 offset, u32 length, u8* out);
+
+// Writes a changed card to its file; the second also waits until both are on the disk. For the program's end.
+void memcard_flush(u32 card);
+void memcard_flush_all();
+
+// Told when a save could not reach its file, beside the line on standard error, and null when the card is
+// safe again.
+void memcard_set_notice(void (*show)(const char* text));

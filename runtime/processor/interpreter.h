@@ -1,0 +1,57 @@
+// Runs guest code that has no valid compiled form, one instruction at a time, with the timing and the
+// resume_pc protocol of compiled code.
+#pragma once
+
+#include "board/cpu_context.h"
+#include "board/guest_memory.h"
+
+C_LINKAGE_BEGIN
+
+typedef struct InterpLoadSlot { // the one load whose value has not arrived (kernel and ROM code only)
+    u8 pending;
+    u8 delay_slot_done;
+    u8 reg;
+    u32 value;
+} InterpLoadSlot;
+
+typedef struct InterpFault { // the last instruction that the interpreter can't run
+    u8 raised;
+    u32 pc;
+    u32 word;
+    const char* message;
+    u64 count;
+} InterpFault;
+
+typedef struct InterpRunFault { // a fault behind the first instruction of a run, for the exit report
+    u64 count;
+    u32 pc, word;
+    const char* message;
+    u32 entry, entry_ra, entry_sp;
+    u32 instructions;
+} InterpRunFault;
+
+extern InterpLoadSlot interp_load_slot;
+extern InterpFault interp_fault;
+extern InterpRunFault interp_run_fault;
+extern u64 interp_instruction_count;
+extern u64 interp_last_poll_count; // interp_instruction_count at the last poll of a run
+// One bit per word and per page of RAM that the interpreter has executed since it was last written.
+extern u32 executed_word_bitmap[RAM_BYTES_MAX / 4 / 32];
+extern u32 executed_page_bitmap[RAM_BYTES_MAX / 4096 / 32];
+
+// Executes `word`, the instruction at `pc`. 0: go on at *next. 1: control moved (the new pc is in resume_pc)
+// or interp_fault was raised.
+int psx_interp_step(CpuContext* ctx, u32 pc, u32 word, u32* next);
+void psx_interp_delay_slot(CpuContext* ctx, u32 pc);
+int mips_word_executable(u32 word);
+
+// Interprets from `entry` until code that need not be interpreted, `stop` (0 = none) or an interrupt takes
+// over; where to go on is in resume_pc. 0: the very first instruction can't run.
+int interp_run(CpuContext* ctx, u32 entry, u32 stop);
+// Writes the load under way into its register; due whenever interpreted code is left.
+void interp_commit_load(CpuContext* ctx);
+
+// Runs `target` natively when it is an exact, unchanged entry of the compiled game module.
+int psx_interp_call_compiled(CpuContext* ctx, u32 target);
+
+C_LINKAGE_END

@@ -1,0 +1,63 @@
+#include "processor/overlay_fingerprints.h"
+
+#include "base/checksums.h"
+#include "base/environment.h"
+#include "base/trace_ring.h"
+#include "board/guest_address.h"
+#include "bus/cycle_clock.h"
+#include "processor/later_services.h"
+#include "processor/recompiled/code_guards.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr u32 HASHED_BYTES = 33 * 4; // r1 to r31, HI, LO
+
+struct Record {
+    u64 sequence, cycle;
+    u32 physical;
+    i32 handled;
+    u32 before[34], after[34]; // r0 to r31, HI, LO
+    u32 crc_before, crc_after;
+};
+TraceRing<Record, 65536> ring;
+
+void copy_registers(const CpuContext* ctx, u32* out) {
+    memcpy(out, ctx->gpr, sizeof(ctx->gpr));
+    out[32] = ctx->hi;
+    out[33] = ctx->lo;
+}
+
+bool is_candidate(u32 target) {
+    static const bool enabled = env_flag("PSX_OVERLAY_FP_LOG", 0);
+    const u32 physical = target & 0x1FFFFFFF;
+    if (!enabled || !overlays_active || !native_entry_bitmap || target & 3 || physical >= RAM_BYTES_MAX)
+        return false;
+    if (!(native_entry_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1)) return false;
+    return physical < KERNEL_END || physical >= overlay_region_floor || psx_ram_code_dirty(target);
+}
+
+} // namespace
+
+void overlay_fingerprint_begin(OverlayFingerprint* f, const CpuContext* ctx, u32 target) {
+    f->target = is_candidate(target) ? target : 0;
+    if (f->target) copy_registers(ctx, f->before);
+}
+
+void overlay_fingerprint_end(const OverlayFingerprint* f, const CpuContext* ctx, int handled_natively) {
+    if (!f->target) return;
+    Record& record = ring.next();
+    record.sequence = ring.sequence - 1;
+    record.cycle = psx_current_cycle();
+    record.physical = f->target & 0x1FFFFFFF;
+    record.handled = handled_natively;
+    memcpy(record.before, f->before, sizeof(record.before));
+    copy_registers(ctx, record.after);
+    record.crc_before = crc32((const u8*)(record.before + 1), HASHED_BYTES);
+    record.crc_after = crc32((const u8*)(record.after + 1), HASHED_BYTES);
+}
+
+void overlay_fingerprint_interpreted(const OverlayFingerprint* f, CpuContext* ctx) {
+    if (f->target) native_overlay_record_snapshot(f->target, f->before, ctx, 0);
+}

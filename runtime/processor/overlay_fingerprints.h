@@ -1,0 +1,15 @@
+// PSX_OVERLAY_FP_LOG: registers before and after each run of an address that a compiled overlay could take,
+// so that native and interpreted runs can be compared.
+#pragma once
+
+#include "base/types.h"
+#include "board/cpu_context.h"
+
+typedef struct OverlayFingerprint {
+    u32 target; // 0 = not logged
+    u32 before[34];
+} OverlayFingerprint;
+
+void overlay_fingerprint_begin(OverlayFingerprint* f, const CpuContext* ctx, u32 target);
+void overlay_fingerprint_end(const OverlayFingerprint* f, const CpuContext* ctx, int handled_natively);
+void overlay_fingerprint_interpreted(const OverlayFingerprint* f, CpuContext* ctx);

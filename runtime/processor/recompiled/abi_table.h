@@ -1,0 +1,144 @@
+// The runtime's entry points for code compiled outside the program, and the switches of the native overlay
+// layer. A slot is never moved or reused: modules on players' machines were compiled against its place.
+#pragma once
+
+#include "base/types.h"
+#include "board/cpu_context.h"
+
+C_LINKAGE_BEGIN
+
+// Each member is named after what it points at.
+typedef struct RuntimeAbiTable {
+    void (*psx_native_call)(CpuContext* ctx, u32 target, u32 return_address);
+    void (*psx_native_irq_poll)(CpuContext* ctx);
+    void (*psx_native_irq_poll_at)(CpuContext* ctx, u32 pc);
+    void (*psx_native_add_cycles)(u32 cycles);
+    void (*psx_gte_command)(CpuContext* ctx, u32 command);
+    int (*psx_syscall)(CpuContext* ctx, u32 code);
+    void (*fail_fast_unknown_dispatch)(CpuContext* ctx, u32 target, u32 key);
+    void* unused_7;
+    void (*psx_exception_restart)(void);
+    i32* resume_latch;
+    u64* resume_latch_sets;
+    u64* resume_latch_clears;
+    i32 (*psx_ws_rescale_x)(i32 x);
+    i32 (*psx_ws_negsub_margin)(void);
+    i32 (*psx_ws_sprite_tag)(CpuContext* ctx);
+    i32 (*psx_ws_anchor_shift)(i32 x, i32 toward_right, i32 distance);
+    void (*psx_native_bailout)(void);
+    u32 (*psx_read32_delayed)(CpuContext* ctx, u32 address, u32 rt, u32 mask);
+    u32 (*psx_read16_delayed)(CpuContext* ctx, u32 address, u32 rt, u32 mask);
+    u32 (*psx_read8_delayed)(CpuContext* ctx, u32 address, u32 rt, u32 mask);
+    u32 (*psx_read32_mmio_timed)(CpuContext* ctx, u32 address);
+    void (*psx_icache_fetch_abi)(CpuContext* ctx, u32 pc);
+    u64 (*psx_hilo_busy)(CpuContext* ctx, u32 cycles);
+    void (*psx_hilo_stall)(CpuContext* ctx);
+    u32 (*mult_latency_signed)(i32 x);
+    u32 (*mult_latency_unsigned)(u32 x);
+    void (*psx_gte_stall)(CpuContext* ctx);
+    void (*psx_gte_stall_move)(CpuContext* ctx, u32 target_register);
+    int (*psx_precise_slice)(CpuContext* ctx, u32 block_pc, u32 instructions, int force);
+    u32 (*psx_gte_read_data)(CpuContext* ctx, u32 n);
+    u32 (*psx_gte_read_control)(CpuContext* ctx, u32 n);
+    void (*psx_gte_write_data)(CpuContext* ctx, u32 n, u32 value);
+    void (*psx_gte_write_control)(CpuContext* ctx, u32 n, u32 value);
+    void (*psx_note_rfe)(void);
+    i32 (*psx_ws_scale_x)(i32 x);
+    void (*pgxp_store_gte_xy)(u32 address, u32 reg);
+    i32 (*psx_ws_depth_bound)(i32 bound);
+    i32 (*psx_ws_plane_nx_scale)(i32 value);
+    i32 (*psx_ws_xclip_load)(i32 value);
+    i32 (*psx_ws_select_condition)(i32 value, i32 forced);
+    i32 (*psx_ws_aspect_cone)(u32 pc, i32 reject, u32 object, i32 x, i32 y, i32 z);
+    i32 (*psx_ws_widen_angle)(i32 angle);
+    int (*game_entry_pristine)(u32 address);
+    const void* pgxp_cpu_operations; // load, store, alu, hilo, cop2
+    i32 (*psx_ws_widen_signed)(i32 x);
+    int (*mod_dispatch_function_hook)(CpuContext* ctx, u32 pc);
+    u32* store_pc;
+    i32 (*psx_ws_mask_condition)(i32 condition, i32 mask);
+    i32 (*psx_ws_branch_condition)(u32 pc, u32 word, i32 value, i32 condition);
+    void* unused_49;
+    void* unused_50;
+    void (*mod_dispatch_instruction_hook)(CpuContext* ctx, u32 pc, u32 word);
+} RuntimeAbiTable;
+
+#ifdef __cplusplus
+static_assert(sizeof(RuntimeAbiTable) == 52 * sizeof(void*));
+#endif
+
+const RuntimeAbiTable* psx_runtime_abi_table(void);
+
+// The first entries of the table.
+void psx_native_call(CpuContext* ctx, u32 target, u32 return_address);
+void psx_native_irq_poll(CpuContext* ctx);
+void psx_native_irq_poll_at(CpuContext* ctx, u32 pc);
+void psx_native_add_cycles(u32 cycles);
+
+// Native code gives up; the overlay layer then runs the code elsewhere.
+void psx_native_bailout(void);
+
+// The native overlay layer's switches and counts; it reads and updates them while it runs native code.
+enum { NATIVE_BLOCKS_MAX = 64 };
+
+typedef struct NativeLayer {
+    u8 execution; // off: no native overlay code runs
+    u8 active;    // start-up has finished
+    u8 bailed_out;
+    u64 bailouts;
+
+    u32 blocked[NATIVE_BLOCKS_MAX]; // physical addresses whose native code never runs
+    u32 blocked_count;
+    u64 block_refusals;
+
+    u32 watch_address;
+    u64 watch_hits;
+    i32 watch_values[6];
+    u32 in_progress; // guest address of the running native function
+
+    u8 shadow_run;
+    void* shadow_record;
+    u8 escape_request;
+    u8 freeze; // the overlay cache loads and compiles nothing
+    u32 last_crc;
+    char last_note[256];
+    u32 generation; // advanced on code writes
+
+    // Interrupt checks of native code.
+    u8 irq_rate_limit;
+    u32 irq_every; // 0 = never
+    u32 irq_calls;
+    u64 irq_rate_suppressed;
+    u32 irq_budget; // guest cycles between two checks
+    i64 irq_last_check;
+    u8 irq_no_cdrom, irq_defer_cdrom, irq_post_pump;
+    u32 irq_defer_depth;
+    u64 irq_deferred, irq_suppressed, irq_none_pending, irq_masked, irq_refused, irq_delivered;
+
+    u8 shadow_diff;
+    u32 shadow_diff_address;
+    u8 performance_diagnostics;
+    char cache_root[512];
+    char game[64];
+    u32 config_hash;
+    char datashard_folder[1024];
+} NativeLayer;
+
+extern NativeLayer native_layer;
+
+// The layer's newest message, kept for the diagnostics and never printed.
+void native_overlay_note(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+void native_runtime_init(const char* cache_root, const char* game, u32 config_hash);
+
+int native_exec_set(int on);
+int native_block_add(u32 address);
+void native_block_clear(void);
+int native_block_list(u32* out, int capacity);
+void native_watch_arm(u32 address);
+int native_shadow_request_escape(void);
+void native_generation_bump(void);
+const char* native_platform_name(void);
+int native_irq_ratelimit_set(int on, u32 every);
+
+C_LINKAGE_END

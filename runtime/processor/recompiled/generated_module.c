@@ -1,0 +1,38 @@
+#include "processor/recompiled/generated_module.h"
+
+#include "board/trace_rings.h"
+#include "bus/bus_watch.h"
+#include "bus/cycle_clock.h"
+#include "bus/memory_bus.h"
+#include "processor/interrupt_poll.h"
+#include "processor/later_services.h"
+#include "processor/load_delay.h"
+#include "processor/pipeline_timing.h"
+#include "processor/precise_slices.h"
+
+i32 dispatch_depth;
+u32 dispatch_key;
+u64 dispatch_count;
+i32 resume_latch;
+u64 resume_latch_sets;
+u64 resume_latch_clears;
+u64 redispatch_count;
+
+i32 gen_call_depth;
+u32 current_function_pc;
+i32 generated_code_linked;
+
+HOT_STATE u32 plain_timing = 0;
+HOT_STATE u32 plain_stores = 0;
+
+void refresh_plain_timing(void) {
+    const int timing =
+        psx_load_delay_enabled() && icache_enabled > 0 && clock_percent <= 100 && poll_proof_cycles <= 0;
+    const int stepped =
+        conservative_event_step || shadow_replay_active || in_event_processing || precise_slice_enabled;
+    const int watched =
+        shadow_state || datashard_recording || external_cycle_accumulator || idle_skip_enabled();
+    plain_stores =
+        !thread_trace_enabled && !store_value_armed && (!current_ctx || current_ctx->write32 == psx_write32);
+    plain_timing = timing && !stepped && !watched && !exception_state && !switch_pending;
+}

@@ -1,0 +1,74 @@
+// What generated modules and the machine core share: the state of the dispatch loops and of the running
+// function, and the tables through which the compiled game is found by guest address.
+#pragma once
+
+#include "base/types.h"
+#include "board/cpu_context.h"
+#include "processor/recompiled/code_guards.h"
+
+C_LINKAGE_BEGIN
+
+extern i32 dispatch_depth; // dispatch loops on the host stack
+extern u32 dispatch_key;   // key of the function dispatched last
+extern u64 dispatch_count;
+extern i32 resume_latch; // a nested loop hands an unfinished pc down to the loop below it
+extern u64 resume_latch_sets;
+extern u64 resume_latch_clears;
+extern u64 redispatch_count; // times the outermost loop took up such a pc
+
+extern i32 gen_call_depth;      // generated functions on the host stack
+extern u32 current_function_pc; // key of the generated function entered last
+extern i32 generated_code_linked;
+
+// 1 while every mode is off that looks at single instructions, loads or polls; compiled code then leaves out
+// their bookkeeping. Whoever switches such a mode refreshes it; so do dispatch loops and full polls.
+extern u32 plain_timing;
+extern u32 plain_stores; // the same for traces of stores
+void refresh_plain_timing(void);
+
+typedef void GeneratedFunction(CpuContext* ctx);
+
+// What the dispatch loop of a BIOS module finds by key, in ascending order.
+typedef struct DispatchEntry {
+    u32 key;
+    u32 zero;
+    GeneratedFunction* function;
+} DispatchEntry;
+
+// The shell's window: where the BIOS copies it in RAM, and its copy in the image.
+typedef struct ShellWindow {
+    u32 ram, bytes, rom_offset;
+} ShellWindow;
+
+// One guest address at which the compiled game can be entered.
+typedef struct GameEntryRecord {
+    u32 address;   // KSEG0
+    u32 resume_pc; // 0 for the top of a function, the address itself for a label inside one
+    u32 first_range;
+    u32 range_count; // of game_code_ranges: what the function was compiled from
+    GeneratedFunction* function;
+} GameEntryRecord;
+
+// The compiled game executable. All counts and bounds are the generator's.
+typedef struct GameModule {
+    const GameEntryRecord* entry_table; // by ascending address
+    u32 entry_count;
+    const GameCodeRange* code_ranges;
+    u32 code_range_count;
+    const u16* entry_index; // per guest word: record number + 1, 0 = no entry
+    u32 index_words;
+    u32 index_start;            // physical address of the first indexed word
+    u32 code_start, code_end;   // physical 2 KB pages of the game's code
+    u32 text_bytes, text_crc32; // of the executable that was compiled, without its header; 0 bytes = any
+} GameModule;
+
+extern const GameModule* game_module; // set before main by the module linked in; null = no game compiled in
+
+int game_code_range_contains(u32 address);
+const GameEntryRecord* game_entry_find(u32 address); // null = no entry at exactly this address
+int game_entry_exact(u32 address);
+int game_entry_pristine(u32 address);
+int game_entry_run(CpuContext* ctx, const GameEntryRecord* entry); // 1 = ran it, 0 = its code has changed
+int game_entry_call(CpuContext* ctx, u32 address);                 // 0 also when there is no such entry
+
+C_LINKAGE_END

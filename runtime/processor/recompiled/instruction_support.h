@@ -1,0 +1,154 @@
+// What an instruction does besides its operation: it charges its cycle, ends the overlap of the load before
+// it and lets that load arrive. Every generated source file gets its own copies to inline; the interpreter
+// uses the same ones, so that the rules of loads exist once.
+#pragma once
+
+#include "board/cpu_context.h"
+#include "board/guest_memory.h"
+#include "bus/cycle_clock.h"
+#include "bus/memory_bus.h"
+#include "processor/later_services.h"
+#include "processor/load_delay.h"
+#include "processor/precise_slices.h"
+#include "processor/recompiled/compiler_hints.h"
+#include "processor/recompiled/generated_module.h"
+#include <string.h>
+
+enum { LOAD_LATENCY = 5, RAM_LOAD_CYCLES = 5, BATCH_CYCLES = 64 };
+
+// Adds cycles to the clock now, the pending ones first.
+SUPPORT_ROUTINE void charge_cycles(u32 n) {
+    const u32 pending = pending_cycles;
+    if (pending) {
+        pending_cycles = 0;
+        pending_batch_limit = 0;
+        if (n + pending < n) { // both together don't fit 32 bits
+            cycle_counter += pending;
+            if (!in_event_processing && cycle_counter >= next_event_deadline) run_due_events();
+        } else {
+            n += pending;
+        }
+    }
+    if (conservative_event_step || shadow_replay_active) {
+        psx_advance_cycles(n);
+        return;
+    }
+    if (in_event_processing) {
+        cycle_counter += n;
+        return;
+    }
+    if (clock_percent > 100) {
+        const u64 scaled = (u64)n * 100 + (u32)clock_percent_remainder;
+        clock_percent_remainder = (i32)(scaled % clock_percent);
+        n = (u32)(scaled / clock_percent);
+        if (n == 0) return;
+    }
+    cycle_counter += n;
+    if (cycle_counter >= next_event_deadline) run_due_events();
+}
+
+// The cycles of one instruction: they only pile up inside generated functions, which commit them at their
+// control transfers; code outside commits them in small batches.
+SUPPORT_ROUTINE void charge_instruction(u32 n) {
+    if (LIKELY(plain_timing && gen_call_depth > 0)) { // by far the most
+        pending_cycles += n;
+        return;
+    }
+    if (conservative_event_step || shadow_replay_active) {
+        charge_cycles(n);
+        return;
+    }
+    if (in_event_processing) {
+        cycle_counter += n;
+        return;
+    }
+    u32* const accumulator = external_cycle_accumulator;
+    if (accumulator) {
+        const u32 old = *accumulator;
+        if (old <= CYCLE_ACCUMULATOR_MAX - n) {
+            *accumulator = old + n;
+        } else {
+            *accumulator = 0;
+            external_cycle_accumulator = 0;
+            charge_cycles(old);
+            external_cycle_accumulator = accumulator;
+            *accumulator = n;
+        }
+        return;
+    }
+    const u32 pending = pending_cycles;
+    const u32 total = pending + n;
+    if (total < n) {
+        charge_cycles(n);
+        return;
+    }
+    if (gen_call_depth <= 0) {
+        if (pending == 0) {
+            const u64 ahead = next_event_deadline > cycle_counter ? next_event_deadline - cycle_counter : 1;
+            pending_batch_limit = ahead < BATCH_CYCLES ? (u32)ahead : (u32)BATCH_CYCLES;
+        }
+        if (total >= pending_batch_limit) {
+            charge_cycles(n);
+            return;
+        }
+    }
+    pending_cycles = total;
+}
+
+#include "processor/recompiled/load_overlap.h"
+
+SUPPORT_ROUTINE void flush_cycles(void) {
+    if (UNLIKELY(external_cycle_accumulator != 0))
+        psx_flush_cycles();
+    else if (pending_cycles)
+        charge_cycles(0);
+}
+
+// The common steps of a load from main RAM into `rt`; `mask` holds the base register only.
+SUPPORT_ROUTINE void begin_ram_load(CpuContext* ctx, u32 rt, u32 mask) {
+    tick_instruction(ctx);
+    end_overlap(ctx, mask);
+    const u8 pending = ctx->pending_load_reg;
+    const u8 arrived = pending == rt ? 0 : pending; // overtaken by this load into the same register
+    ctx->load_countdown[arrived] = (u8)ctx->load_latency;
+    ctx->last_load_reg = arrived;
+    ctx->load_countdown[(arrived & 31) | ctx->load_overlap_reg] = 0;
+    ctx->load_overlap_reg = 0;
+    ctx->load_latency = LOAD_LATENCY;
+    charge_instruction(arrived == NO_LOAD_REG ? RAM_LOAD_CYCLES + 2 : RAM_LOAD_CYCLES);
+    ctx->pending_load_reg = (u8)rt;
+}
+
+SUPPORT_ROUTINE int load_delay_on(void) {
+    return LIKELY(load_delay_enabled >= 0) ? load_delay_enabled : psx_load_delay_enabled();
+}
+
+SUPPORT_ROUTINE int load_needs_bus(u32 address) {
+    return UNLIKELY(shadow_state || datashard_recording || (address & 0x1FFFFFFF) >= RAM_BYTES_MAX);
+}
+
+// LW: the word at `address`, on its way into `rt`.
+FORM_ROUTINE u32 load_word_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
+    if (load_needs_bus(address)) {
+        psx_load_delay_step(ctx, address, 4, rt, mask);
+        return psx_read32(address);
+    }
+    if (load_delay_on()) begin_ram_load(ctx, rt, mask);
+    u32 word;
+    memcpy(&word, guest_ram_ptr + (address & 0x1FFFFFFF & guest_ram_mask), 4);
+    return word;
+}
+
+// LH and LHU; the caller extends.
+FORM_ROUTINE u16 load_half_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
+    if (load_needs_bus(address)) {
+        psx_load_delay_step(ctx, address, 2, rt, mask);
+        return (u16)psx_read16(address);
+    }
+    if (load_delay_on()) begin_ram_load(ctx, rt, mask);
+    u16 half;
+    memcpy(&half, guest_ram_ptr + (address & 0x1FFFFFFF & guest_ram_mask), 2);
+    return half;
+}
+
+#include "processor/recompiled/unaligned_words.h"

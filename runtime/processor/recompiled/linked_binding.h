@@ -1,0 +1,68 @@
+// What generated code calls when it is linked into the program: the runtime by name, the support routines
+// inlined.
+#pragma once
+
+#define CALLED_FORMS
+
+#include "base/host_services.h"
+#include "bios/bios_call_hook.h"
+#include "bios/bios_modules.h"
+#include "geometry/gte.h"
+#include "geometry/precision_geometry.h"
+#include "processor/dispatch.h"
+#include "processor/exception_entries.h"
+#include "processor/game_entry.h"
+#include "processor/interpreter_sites.h"
+#include "processor/interrupt_poll.h"
+#include "processor/pipeline_timing.h"
+#include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/instruction_support.h"
+#include "processor/recompiled/straight_code.h"
+
+SUPPORT_ROUTINE void enter_function(u32 key) {
+    gen_call_depth++;
+    current_function_pc = key;
+}
+
+SUPPORT_ROUTINE void exit_function(void) {
+    if (gen_call_depth > 0 && --gen_call_depth == 0) flush_cycles();
+}
+
+SUPPORT_ROUTINE void poll(CpuContext* ctx) { psx_checkpoint(ctx); }
+
+SUPPORT_ROUTINE void begin_dispatch(void) { refresh_plain_timing(); }
+
+FORM_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
+    flush_cycles();
+    ctx->hilo_ready_cycle = cycle_counter + cycles;
+}
+
+SUPPORT_ROUTINE void begin_store(u32 pc, u32 address) {
+    (void)address;
+    store_pc = pc;
+}
+
+FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
+    if (plain_timing && quiet_poll(ctx, pending_cycles)) {
+        pending_cycles = 0;
+        return;
+    }
+    flush_cycles();
+    const u32 outer = checkpoint_target_pc;
+    checkpoint_target_pc = target;
+    psx_checkpoint(ctx);
+    checkpoint_target_pc = outer;
+    refresh_plain_timing(); // host code ran, or an interrupt
+}
+
+FORM_ROUTINE void poll_after(CpuContext* ctx, u32 spent, u32 target) {
+    charge_cycles(spent); // the devices may be due
+    poll_at(ctx, target);
+}
+
+SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
+    if (!quiet_poll(ctx, spent)) poll_after(ctx, spent, target);
+    ctx->resume_pc = target;
+}
+
+#define psx_rfe_unwind(ctx) (rfe_seen ? psx_rfe_unwind(ctx) : (void)0)

@@ -1,0 +1,92 @@
+// The guest run loop: finds the BIOS kernel's current thread in guest memory, loads its registers and enters
+// guest code. Thread switches and state loads unwind to it. Threads run either all on the loop's own stack
+// ("HLE") or each on a host fiber ("LLE").
+#pragma once
+
+#include "base/types.h"
+#include "board/cpu_context.h"
+#include <setjmp.h>
+
+C_LINKAGE_BEGIN
+
+// The kernel's thread record in guest memory (192 bytes).
+enum ThreadControlBlock {
+    TCB_STATUS = 0x00, // TCB_USED or TCB_FREE
+    TCB_GPR = 0x08,
+    TCB_RESUME_PC = 0x88,
+    TCB_HI = 0x8C,
+    TCB_LO = 0x90,
+    TCB_SR = 0x94,
+    TCB_CAUSE = 0x98,
+    TCB_SIZE = 0xC0,
+    TCB_USED = 0x4000,
+    TCB_FREE = 0x1000,
+};
+
+enum SchedulerState { SCHEDULER_RUN, SCHEDULER_SWITCHED, SCHEDULER_RESUME_AT, SCHEDULER_ENDED };
+
+extern jmp_buf scheduler_jmp; // every unwind to the loop jumps here with 1, after setting scheduler_state
+extern u32 scheduler_state;
+extern u32 scheduler_resume_pc;
+extern u32 scheduler_return_tcb; // thread to go back to when the dispatched code returns
+
+void psx_scheduler_run(CpuContext* ctx);
+void resume_after_state_restore(u32 pc) __attribute__((noreturn));
+
+void save_context_to_tcb(CpuContext* ctx, u32 tcb, u32 resume_pc);
+u32 restore_context_from_tcb(CpuContext* ctx, u32 tcb); // the pc to run
+void set_current_tcb(CpuContext* ctx, u32 tcb);
+u32 current_tcb(CpuContext* ctx);
+int tcb_valid(CpuContext* ctx, u32 tcb);
+u32 tcb_checked_status(CpuContext* ctx, u32 tcb);
+int pc_is_dispatchable(u32 pc);
+void scheduler_enter_current_thread(void)
+    __attribute__((noreturn)); // unwinds to the loop, which loads the thread
+
+int hle_scheduler_enabled(void);
+int hle_scheduler_set_default(int on);
+
+u8 restored_this_frame_get(void);
+void restored_this_frame_clear(void);
+
+typedef struct HostFiber HostFiber;
+
+typedef struct BiosThreadFiber {
+    u32 tcb;
+    HostFiber* fiber;
+    HostFiber* return_fiber;
+    u32 return_tcb;
+    CpuContext* context;
+    i32 in_use;
+    i32 owns_fiber;
+    i32 finished;
+} BiosThreadFiber;
+
+extern HostFiber* current_fiber;
+extern HostFiber* main_fiber;
+
+HostFiber* psx_fiber_convert_thread(void);
+HostFiber* psx_fiber_current(void);
+HostFiber* psx_fiber_create(u32 stack_bytes, void (*entry)(void*), void* argument);
+void psx_fiber_switch(HostFiber* to);
+void psx_fiber_destroy(HostFiber* fiber);
+u32 psx_fiber_stack_bytes(void);
+BiosThreadFiber* bios_thread_fiber_find(u32 tcb);
+BiosThreadFiber* bios_thread_fiber_alloc(void);
+void thread_fiber_entry(void* record); // a BiosThreadFiber
+// Runs the thread `to` on its fiber. Returns when somebody switches back to `from`, with the pc to go on at.
+u32 thread_fiber_change(CpuContext* ctx, u32 from, u32 to);
+
+// How deep guest code is nested on the current host stack. Code that starts on a stack of its own (a handler,
+// a thread's fiber) begins with none.
+typedef struct HostNesting {
+    i32 dispatch_depth, gen_call_depth, mixed_depth, poll_depth;
+    i32 precise_slice_active;
+    u32 native_irq_poll_nesting;
+    u32 exec_context_tag;
+    u8 interp_active;
+} HostNesting;
+HostNesting host_nesting_leave(void); // clears it and returns what it was
+void host_nesting_enter(const HostNesting* nesting);
+
+C_LINKAGE_END

@@ -1,0 +1,215 @@
+// Memory cards: the protocol, and above all that no file ever loses a save.
+#include "ports/memory_cards.h"
+
+#include "port_talk.h"
+#include "support/temp_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include <sys/mount.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+struct MemoryCards : testing::Test {
+    MemoryCards() {
+        chmod(folder.c_str(), 0755); // another user writes in it, too
+        sio_reset();
+    }
+
+    void open(const MemcardPaths* paths = nullptr) { memcard_open_files(folder.c_str(), paths); }
+    std::string card(int number) { return folder + "/card" + std::to_string(number) + ".mcd"; }
+
+    const TempFolder temporary;
+    const std::string folder = temporary.path;
+};
+
+static std::vector<u8> write_command(u16 frame, u8 value, u8 wrong = 0) {
+    std::vector<u8> bytes = {0x81, 'W', 0, 0, (u8)(frame >> 8), (u8)frame};
+    bytes.insert(bytes.end(), 128, value);
+    bytes.push_back((u8)(frame >> 8) ^ (u8)frame ^ wrong); // 128 equal bytes cancel each other
+    bytes.insert(bytes.end(), 3, 0);
+    return bytes;
+}
+
+static std::vector<u8> read_command(u16 frame) {
+    std::vector<u8> bytes = {0x81, 'R', 0, 0, (u8)(frame >> 8), (u8)frame};
+    bytes.insert(bytes.end(), 4 + 128 + 2, 0);
+    return bytes;
+}
+
+static std::string repeat(const char* text, int count) {
+    std::string all;
+    while (count--) all += text;
+    return all;
+}
+
+TEST_F(MemoryCards, WriteThenReadThenStatus) {
+    open();
+    EXPECT_EQ(transcript(0, write_command(0x102, 0x33)),
+              "FF 08 5A 5D 00 01 02" + repeat(" 00", 128) + " 5C 5D 47.");
+    EXPECT_EQ(transcript(0, read_command(0x102)),
+              "FF 00 5A 5D 00 00 5C 5D 01 02" + repeat(" 33", 128) + " 03 47.");
+    EXPECT_EQ(transcript(0, {0x81, 'S', 0, 0, 0, 0, 0, 0}), "FF 00 5A 5D 04 00 00 80.");
+    EXPECT_EQ(transcript(1, {0x81, 'S'}), "FF 08") << "the other card was not written";
+    EXPECT_EQ(transcript(0, {0x81, 'X'}), "FF FF.");
+    EXPECT_EQ(read_file(card(1)).substr(0x102 * 128, 128), std::string(128, '\x33'));
+}
+
+TEST_F(MemoryCards, BadChecksumBadFrameAndAbortedCommand) {
+    open();
+    const std::string before = read_file(card(1));
+    EXPECT_TRUE(transcript(0, write_command(5, 1, 0x10)).ends_with("4E."));
+    EXPECT_TRUE(transcript(0, write_command(0x400, 1)).ends_with("FF."));
+    EXPECT_EQ(transcript(0, read_command(0x400)),
+              "FF 00 5A 5D 00 00 5C 5D 04 00" + repeat(" FF", 128) + " 04 FF.");
+    std::vector<u8> cut = write_command(5, 1);
+    cut.resize(60);
+    transcript(0, cut);
+    EXPECT_EQ(transcript(0, {0x81, 'R', 0, 0}), "FF 00 5A 5D");
+    EXPECT_EQ(read_file(card(1)), before);
+}
+
+TEST_F(MemoryCards, NewCardIsFormatted) {
+    open();
+    const std::string image = read_file(card(1));
+    ASSERT_EQ(image.size(), 131072u);
+    for (int frame = 0; frame < 36; frame++) {
+        u8 sum = 0;
+        for (int i = 0; i < 128; i++) sum ^= (u8)image[frame * 128 + i];
+        EXPECT_EQ(sum, 0) << "checksum of frame " << frame;
+    }
+    EXPECT_EQ(image.substr(0, 2), "MC");
+    EXPECT_EQ(image.substr(63 * 128, 128), image.substr(0, 128));
+    EXPECT_EQ(image.substr(128, 10), std::string("\xA0\0\0\0\0\0\0\0\xFF\xFF", 10));
+    EXPECT_EQ((u8)image[64 * 128], 0xFF);
+    EXPECT_FALSE(fs::exists(card(1) + ".tmp"));
+}
+
+TEST_F(MemoryCards, UnusableFilesStayAsTheyAre) {
+    const std::string longer(131073, 'x'), shorter(131071, 'y');
+    write_file(card(1), longer);
+    write_file(card(2), shorter);
+    open();
+    EXPECT_FALSE(memcard_present(0) || memcard_present(1));
+    EXPECT_EQ(transcript(0, {0x81, 'R'}), "FF. FF.");
+    memcard_flush_all();
+    EXPECT_EQ(read_file(card(1)), longer);
+    EXPECT_EQ(read_file(card(2)), shorter);
+
+    fs::remove(card(1));
+    fs::create_directory(card(1));
+    const std::string long_path =
+        folder + "/" + std::string(250, 'a') + "/" + std::string(250, 'b') + "/c.mcd";
+    const MemcardPaths paths = {nullptr, 1, long_path.c_str(), 1};
+    open(&paths);
+    EXPECT_FALSE(memcard_present(0) || memcard_present(1));
+}
+
+TEST_F(MemoryCards, OneFileForBothCardsServesTheFirst) {
+    const std::string path = folder + "/shared.mcd", link = folder + "/link.mcd";
+    fs::create_symlink(path, link);
+    const MemcardPaths paths = {path.c_str(), 1, link.c_str(), 1};
+    open(&paths);
+    EXPECT_TRUE(memcard_present(0));
+    EXPECT_FALSE(memcard_present(1));
+}
+
+TEST_F(MemoryCards, LinkedCardKeepsItsLinkAndItsRights) {
+    fs::create_directory(folder + "/real");
+    const std::string real = folder + "/real/card.mcd";
+    fs::create_symlink(real, card(1));
+    open();
+    chmod(real.c_str(), 0600);
+    transcript(0, write_command(70, 9));
+    EXPECT_TRUE(fs::is_symlink(card(1)));
+    EXPECT_EQ(read_file(real)[70 * 128], 9);
+    EXPECT_EQ(fs::status(real).permissions(), fs::perms(0600));
+}
+
+static std::string shown;
+
+TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
+    open();
+    memcard_set_notice([](const char* text) { shown = text ? text : "safe"; });
+    const std::string before = read_file(card(1));
+    fs::remove(card(1));
+    fs::create_directories(card(1) + "/in the way");
+    EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("47."));
+    EXPECT_EQ(shown, "Memory card 1 could not be saved");
+    fs::remove_all(card(1));
+    memcard_flush_all();
+    EXPECT_EQ(shown, "safe");
+    std::string expected = before;
+    std::fill_n(expected.begin() + 70 * 128, 128, 9);
+    EXPECT_EQ(read_file(card(1)), expected);
+}
+
+TEST_F(MemoryCards, ProtectedFileIsNotReplaced) {
+    open();
+    chmod(card(1).c_str(), 0444);
+    chmod(folder.c_str(), 0777);
+    const std::string before = read_file(card(1));
+    const pid_t child = fork();
+    if (!child) {
+        if (geteuid() == 0 && seteuid(65534) != 0) _exit(2);
+        transcript(0, write_command(70, 9));
+        i32 dirty;
+        memcard_info(0, nullptr, nullptr, nullptr, &dirty);
+        _exit(dirty ? 0 : 1);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(read_file(card(1)), before);
+}
+
+TEST_F(MemoryCards, FullDiskStillTakesTheSave) {
+    if (mount("cards", folder.c_str(), "tmpfs", 0, "size=280k") != 0) GTEST_SKIP() << "no right to mount";
+    open();
+    std::ofstream(folder + "/filler") << std::string(100000, 'f'); // as much as fits
+    transcript(0, write_command(70, 9));
+    const std::string saved = read_file(card(1));
+    umount2(folder.c_str(), MNT_DETACH);
+    ASSERT_EQ(saved.size(), 131072u);
+    EXPECT_EQ(saved[70 * 128], 9);
+}
+
+// A child saves the same number into every frame, over and over, and is killed at any moment.
+TEST_F(MemoryCards, KilledWhileSavingLeavesOldOrNewFramesOnly) {
+    std::mt19937 random(3);
+    open();
+    u8 newest = 0;
+    for (int round = 0; round < 300; round++) {
+        const pid_t child = fork();
+        if (!child) {
+            for (u8 value = newest;; value++)
+                for (u16 frame = 64; frame < 96; frame++) transcript(0, write_command(frame, value));
+        }
+        usleep(random() % 4000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+
+        open();
+        ASSERT_TRUE(memcard_present(0)) << "round " << round;
+        u8 frame[128], last = 0;
+        for (u32 at = 64; at < 96; at++) {
+            memcard_read_frame(0, at, frame);
+            ASSERT_EQ(std::count(frame, frame + 128, frame[0]), 128) << "torn frame in round " << round;
+            if (at > 64 && frame[0] != last) {
+                ASSERT_EQ((u8)(frame[0] + 1), last) << "frames out of order in round " << round;
+            }
+            last = frame[0];
+            if (at == 64) newest = last;
+        }
+    }
+}
