@@ -4,6 +4,7 @@
 
 #include "base/environment.h"
 #include "base/host_services.h"
+#include "base/osd.h"
 #include "board/interrupts.h"
 #include "bus/cycle_clock.h"
 #include "config/user_settings.h"
@@ -22,7 +23,6 @@ constexpr i32 LEGACY_QUEUE_BYTES = 35280; // 200 ms
 enum { EVENT_DISCARD = 10 };
 
 i32 audio_feed_mode;
-i32 output_volume = 100;
 i32 audio_fade_in_frames;
 u8 audio_resync_request;
 

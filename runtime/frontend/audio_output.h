@@ -11,7 +11,6 @@ struct UserSettings;
 enum AudioFeedMode { AUDIO_PLAY, AUDIO_STOPPED, AUDIO_DISCARD };
 extern i32 audio_feed_mode; // chosen by the frame pump each frame
 
-extern i32 output_volume;               // percent
 extern i32 audio_fade_in_frames;        // left of a fade-in; AUDIO_FADE_FRAMES starts one
 extern u8 audio_resync_request;         // guest time has jumped: start counting anew
 constexpr i32 AUDIO_FADE_FRAMES = 1764; // 40 ms

@@ -3,6 +3,7 @@
 #include "frontend/host_window.h"
 
 #include "base/host_services.h"
+#include "base/osd.h"
 #include "frontend/audio_output.h"
 #include "frontend/keybinds.h"
 #include "frontend/later_services.h"
@@ -140,9 +141,11 @@ static bool open_window(const Startup& startup) {
     return true;
 }
 
-// The title bar says it as long as it holds: the player must not quit believing that the game is saved.
+// Picture and title bar say it as long as it holds: the player must not quit believing that the game is
+// saved.
 static void show_card_notice(const char* text) {
     static std::string title;
+    osd_set_warning(text);
     if (!sdl_window) return;
     if (title.empty()) title = SDL_GetWindowTitle(sdl_window);
     SDL_SetWindowTitle(sdl_window, text ? text : title.c_str());

@@ -2,7 +2,9 @@
 // SDL fits into the window.
 #include "frontend/presentation.h"
 
+#include "base/osd.h"
 #include "frontend/host_window.h"
+#include "frontend/osd_overlay.h"
 #include "frontend/pacing.h"
 #include "frontend/video_setup.h"
 #include "gpu/display.h"
@@ -73,6 +75,7 @@ bool open_software_presenter() {
 }
 
 void close_software_presenter() {
+    close_osd_overlay();
     SDL_DestroyTexture(present_texture);
     SDL_DestroyRenderer(sdl_renderer);
     present_texture = nullptr;
@@ -117,6 +120,7 @@ static SDL_FRect place_picture(const Picture& picture) {
 // Some drivers' vertical sync blocks for seconds; after the third such swap the pacer does without it.
 static void swap() {
     static int slow_swaps;
+    osd_compose();
     const u64 start = SDL_GetPerformanceCounter();
     SDL_RenderPresent(sdl_renderer);
     const bool slow = SDL_GetPerformanceCounter() - start > SDL_GetPerformanceFrequency() / 4;
@@ -148,7 +152,7 @@ void present_frame() {
     DisplayGeometry display;
     get_display_geometry(&display);
     if (display.display_off || display.width <= 0 || display.height <= 0) {
-        if (!black_shown && create_renderer()) {
+        if ((!black_shown || osd_is_active()) && create_renderer()) {
             clear_to_black();
             swap();
         }
