@@ -9,6 +9,7 @@
 #include "frontend/pacing.h"
 #include "frontend/pad_capture.h"
 #include "frontend/presentation.h"
+#include "gpu/display_aspect.h"
 #include "ports/pads.h"
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
@@ -67,7 +68,7 @@ void frame_pump() {
     selfcheck_frame(0);
     cdrom_post_load_boost_tick();
     feed_audio();
-    if (headless_mode) return;
+    if (headless_mode) return widescreen_follow_game();
     sync_to_host_refresh(0, 0);
     pace_frame();
     present_frame();

@@ -12,6 +12,7 @@
 #include "frontend/startup.h"
 #include "frontend/video_setup.h"
 #include "frontend/window_icon.h"
+#include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
 #include "ports/memory_cards.h"
 
@@ -120,8 +121,8 @@ static bool open_window(const Startup& startup) {
     const SDL_DisplayID display = chosen_display();
     SDL_Rect usable = {};
     SDL_GetDisplayUsableBounds(display, &usable);
-    const WindowSize size = first_window_size(video.window_width, video.display_aspect_num,
-                                              video.display_aspect_den, usable.w, usable.h);
+    const WindowSize size = first_window_size(video.window_width, selected_display_aspect_num,
+                                              selected_display_aspect_den, usable.w, usable.h);
     const SDL_PropertiesID wanted = SDL_CreateProperties();
     SDL_SetStringProperty(wanted, SDL_PROP_WINDOW_CREATE_TITLE_STRING, startup.window_title.c_str());
     SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_WIDTH_NUMBER, size.width);
@@ -161,8 +162,9 @@ int open_host(Startup& startup) {
         open_audio();
         if (!open_window(startup)) return 1;
         memcard_set_notice(show_card_notice);
+        display_aspect_changed = follow_display_aspect;
         sync_to_host_refresh(1, 1);
-        if (!open_software_presenter()) return 1;
+        if (!sw_presenter_ensure()) return 1;
         apply_present_cadence();
         report_present_cadence();
     }

@@ -3,6 +3,7 @@
 #include "frontend/pacing.h"
 
 #include "base/environment.h"
+#include "base/host_services.h"
 #include "board/interrupts.h"
 #include "frontend/frame_pump.h"
 #include "frontend/host_window.h"
@@ -103,7 +104,7 @@ int host_is_wsl() {
 }
 
 bool driver_vsync_usable() {
-    return video.vsync_setting && !renderer_vsync_given_up && !host_is_wsl() && pacing_frame_period_ms > 0 &&
+    return video.vsync_setting && !present_vsync_disabled && !host_is_wsl() && pacing_frame_period_ms > 0 &&
            refreshes_per_guest_frame();
 }
 

@@ -1,42 +1,48 @@
-// VRAM becomes a picture in present_pixels, that a texture, and the texture is drawn into a 4:3 frame that
-// SDL fits into the window.
+// The picture goes into a texture, and that into a frame of the selected aspect that SDL fits into the
+// window.
 #include "frontend/presentation.h"
 
+#include "base/host_services.h"
 #include "base/osd.h"
+#include "base/png.h"
+#include "base/screenshots.h"
+#include "frontend/frame_smoothing.h"
 #include "frontend/host_window.h"
 #include "frontend/osd_overlay.h"
 #include "frontend/pacing.h"
+#include "frontend/picture.h"
 #include "frontend/video_setup.h"
 #include "gpu/display.h"
-#include "gpu/renderer_backend.h"
-#include "processor/later_services.h"
+#include "gpu/display_aspect.h"
+#include "gpu/opengl/present_settings.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <vector>
+#include <numeric>
 
 constexpr i32 PICTURE_WIDTH = 640, PICTURE_HEIGHT = 480; // of the window's contents at scale 1
 constexpr i32 TEXTURE_HEIGHT = 576;
 constexpr u32 BLACK = 0xFF000000;
-
-bool renderer_vsync_given_up;
 
 static SDL_Texture* present_texture; // only grows, like the pixels
 static i32 texture_width, texture_height;
 static std::vector<u32> present_pixels; // 0xAARRGGBB
 static i32 present_logical_width = PICTURE_WIDTH;
 static bool black_shown;
-
-struct Picture {
-    i32 width, height; // pixels in present_pixels
-    i32 rows;          // of the guest's picture
-    bool centred;      // keeps its own shape instead of filling the height
-};
+static SDL_FRect last_source, last_target; // empty while there is no picture
 
 static i32 logical_height() { return video.internal_scale * PICTURE_HEIGHT; }
+
+void follow_display_aspect() {
+    gl_set_display_aspect(selected_display_aspect_num, selected_display_aspect_den);
+    if (!sdl_renderer) return;
+    present_logical_width = selected_display_aspect_num * logical_height() / selected_display_aspect_den;
+    SDL_SetRenderLogicalPresentation(sdl_renderer, present_logical_width, logical_height(),
+                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+}
 
 static bool create_renderer() {
     if (sdl_renderer) return true;
@@ -45,9 +51,7 @@ static bool create_renderer() {
         fprintf(stderr, "SDL_CreateRenderer failed: %s\n", SDL_GetError());
         return false;
     }
-    present_logical_width = video.display_aspect_num * logical_height() / video.display_aspect_den;
-    SDL_SetRenderLogicalPresentation(sdl_renderer, present_logical_width, logical_height(),
-                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+    follow_display_aspect();
     return true;
 }
 
@@ -68,10 +72,10 @@ static bool present_texture_ensure(i32 width, i32 height) {
     return true;
 }
 
-bool open_software_presenter() {
+bool sw_presenter_ensure() {
     const i32 scale = video.internal_scale;
-    present_pixels.resize((size_t)(scale * scale * PICTURE_WIDTH * (TEXTURE_HEIGHT + 1)));
-    return create_renderer() && present_texture_ensure(PICTURE_WIDTH * scale, TEXTURE_HEIGHT * scale + 1);
+    return sdl_window && create_renderer() &&
+           present_texture_ensure(PICTURE_WIDTH * scale, TEXTURE_HEIGHT * scale + 1);
 }
 
 void close_software_presenter() {
@@ -82,87 +86,100 @@ void close_software_presenter() {
     sdl_renderer = nullptr;
 }
 
-// Movies: three bytes a pixel, at the guest's own resolution. What was never uploaded stays black.
-static Picture read_24bit_display(const DisplayGeometry& display) {
-    const u32 start[2] = {(u32)display.x, (u32)display.y};
-    const i32 uploaded = (i32)gpu_24bit_visible_width((u32)display.x, (u32)display.width);
-    i32 visible = std::max(display.width - video.depth24_trailing_margin, 0);
-    if (uploaded) visible = std::min(visible, uploaded);
-    for (i32 row = 0; row < display.height; row++) {
-        u32* out = &present_pixels[(size_t)(row * display.width)];
-        gpu_read_24bit_row_argb(start, (u32)(display.top + row), out, (u32)display.width);
-        std::fill(out + visible, out + display.width, BLACK);
-    }
-    return {display.width, display.height, display.height, true};
-}
-
-static Picture read_15bit_display(const DisplayGeometry& display) {
-    const i32 scale = video.internal_scale, width = display.width * scale, height = display.height * scale;
-    const bool centred = widescreen_is_2d_screen();
-    u32* out = present_pixels.data();
-    if (scale > 1) {
-        active_backend->read_scaled_rgba(out, width * 4, display.x, display.y, display.width, display.height);
-        return {width, height, display.height, centred};
-    }
-    for (i32 y = 0; y < height; y++)
-        for (i32 x = 0; x < width; x++) *out++ = display.read_argb(x, y);
-    return {width, height, display.height, centred};
-}
-
+// Where the picture stands in the window's contents.
 static SDL_FRect place_picture(const Picture& picture) {
     const float scale = (float)video.internal_scale, full = (float)logical_height();
-    const float width = picture.centred ? scale * PICTURE_WIDTH : (float)present_logical_width;
-    const bool low = picture.centred && picture.rows < 240; // a letterboxed movie isn't blown up
+    const float width = picture.pillarboxed ? scale * PICTURE_WIDTH : (float)present_logical_width;
+    const bool low = picture.pillarboxed && picture.rows < 240; // a letterboxed movie isn't blown up
     const float height = low ? std::max((float)picture.rows * full / 240, 1.0f) : full;
     return {((float)present_logical_width - width) / 2, (full - height) / 2, width, height};
 }
 
+static void save_screenshot() {
+    char path[512];
+    if (!screenshot_take_request(path, sizeof path)) return;
+    SDL_Surface* shown = SDL_RenderReadPixels(sdl_renderer, nullptr);
+    SDL_Surface* pixels = shown ? SDL_ConvertSurface(shown, SDL_PIXELFORMAT_ARGB8888) : nullptr;
+    screenshot_report_result(pixels &&
+                             write_png(path, (const u32*)pixels->pixels, (u32)pixels->w, (u32)pixels->h));
+    SDL_DestroySurface(pixels);
+    SDL_DestroySurface(shown);
+}
+
 // Some drivers' vertical sync blocks for seconds; after the third such swap the pacer does without it.
 static void swap() {
-    static int slow_swaps;
-    osd_compose();
     const u64 start = SDL_GetPerformanceCounter();
     SDL_RenderPresent(sdl_renderer);
     const bool slow = SDL_GetPerformanceCounter() - start > SDL_GetPerformanceFrequency() / 4;
-    if (renderer_vsync_given_up || !slow || ++slow_swaps < 3) return;
-    renderer_vsync_given_up = SDL_SetRenderVSync(sdl_renderer, 0);
+    if (!slow || present_vsync_disabled || ++present_slow_count < 3) return;
+    present_vsync_disabled = SDL_SetRenderVSync(sdl_renderer, 0);
 }
 
-static void clear_to_black() {
+// The picture last uploaded, or black, and over it what the program itself shows.
+static void draw_frame() {
     SDL_SetRenderDrawColor(sdl_renderer, 0, 0, 0, 255);
     SDL_RenderClear(sdl_renderer);
+    if (last_target.w > 0) SDL_RenderTexture(sdl_renderer, present_texture, &last_source, &last_target);
+    osd_compose();
+    save_screenshot();
+    swap();
 }
 
-static void show(const Picture& picture, bool smooth) {
-    if (!create_renderer() || !present_texture_ensure(picture.width, picture.height + 1)) return;
+void modal_menu_redraw() {
+    if (sdl_renderer) draw_frame();
+}
+
+static bool show(const Picture& picture) {
+    if (!create_renderer() || !present_texture_ensure(picture.width, picture.height + 1)) return false;
     // A black row below: smooth scaling would blend the last row with what a taller picture has left there.
     std::fill_n(&present_pixels[(size_t)(picture.width * picture.height)], picture.width, BLACK);
     const SDL_Rect rows = {0, 0, picture.width, picture.height + 1};
     SDL_UpdateTexture(present_texture, &rows, present_pixels.data(), picture.width * 4);
+    const bool smooth = video.antialiasing && !picture.movie;
     SDL_SetTextureScaleMode(present_texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
-    const SDL_FRect source = {0, 0, (float)picture.width, (float)picture.height},
-                    target = place_picture(picture);
-    clear_to_black();
-    SDL_RenderTexture(sdl_renderer, present_texture, &source, &target);
-    swap();
+    last_source = {0, 0, (float)picture.width, (float)picture.height};
+    last_target = place_picture(picture);
+    draw_frame();
+    return true;
 }
 
-void present_frame() {
-    if (gpu_colour24_hold_tick()) return; // the picture is still being replaced
+// A picture that follows the window fills it, from 4:3 up to the widest that the mod allows.
+static void follow_window_shape() {
+    int width, height;
+    if (!display_aspect_adaptive || !SDL_GetWindowSize(sdl_window, &width, &height) || height < 1) return;
+    i32 num = 4, den = 3;
+    if (height * 4 < (width - 1) * 3) {
+        const i32 divisor = std::gcd(width, height);
+        num = width / divisor, den = height / divisor;
+        const i32 max_num = adaptive_aspect_max_num, max_den = adaptive_aspect_max_den;
+        if (max_num >= 1 && max_den >= 1 && (i64)max_den * width >= (i64)height * max_num)
+            num = max_num, den = max_den;
+    }
+    if (num == selected_display_aspect_num && den == selected_display_aspect_den) return;
+    selected_display_aspect_num = num, selected_display_aspect_den = den;
+    follow_display_aspect();
+}
+
+static bool show_black() {
+    if ((black_shown && !osd_is_active() && !screenshot_pending()) || !create_renderer()) return true;
+    smooth_60fps_frame(nullptr, 0, 0, false);
+    last_target = {};
+    draw_frame();
+    return black_shown = true;
+}
+
+bool present_frame() {
+    follow_window_shape();
+    if (gpu_colour24_hold_tick()) return false; // the picture is still being replaced
+    widescreen_follow_game();
     DisplayGeometry display;
     get_display_geometry(&display);
-    if (display.display_off || display.width <= 0 || display.height <= 0) {
-        if ((!black_shown || osd_is_active()) && create_renderer()) {
-            clear_to_black();
-            swap();
-        }
-        black_shown = true;
-        return;
-    }
+    if (display.display_off || display.width <= 0 || display.height <= 0) return show_black();
     black_shown = false;
-    const size_t scale = (size_t)video.internal_scale;
-    const size_t needed = (size_t)(display.width * (display.height + 1)) * scale * scale;
-    if (present_pixels.size() < needed) present_pixels.resize(needed);
-    const Picture picture = display.colour24 ? read_24bit_display(display) : read_15bit_display(display);
-    show(picture, video.antialiasing && !display.colour24);
+    const Picture picture = read_picture(display, present_pixels);
+    const bool game = !picture.two_dimensional;
+    smooth_60fps_frame(present_pixels.data(), picture.width, picture.height, game);
+    if (game && !smooth_60 && picture.width == display.width)
+        blend_with_previous_frame(present_pixels.data(), (size_t)(picture.width * picture.height));
+    return show(picture);
 }

@@ -1,11 +1,12 @@
-// The last step of a frame: reads the displayed part of VRAM and shows it in the window.
+// The last step of a frame: the game's picture goes into the window, with what the program draws over it.
 #pragma once
 
 #include "base/types.h"
 
-extern bool renderer_vsync_given_up; // its swaps blocked for too long
-
-bool open_software_presenter();
+bool sw_presenter_ensure(); // makes what is missing of renderer and texture; false after a message
 void close_software_presenter();
 
-void present_frame();
+bool present_frame(); // whether something was shown
+// While a menu holds the guest: the last picture again, under the menu as it looks now.
+void modal_menu_redraw();
+void follow_display_aspect(); // the selected aspect has changed

@@ -18,9 +18,7 @@ struct VideoChoices {
     i32 window_width = 0;              // 0 = by the display's height
     i32 window_mode_setting = 0;       // WindowMode
     i32 monitor = 0;                   // which display, from 0
-    i32 display_aspect_num = 4;
-    i32 display_aspect_den = 3;
-    i32 depth24_trailing_margin = 8; // columns at the right of a 24-bit picture that stay black
+    i32 depth24_trailing_margin = 8;   // columns at the right of a 24-bit picture that stay black
 };
 extern VideoChoices video;
 

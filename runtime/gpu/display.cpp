@@ -112,6 +112,16 @@ void DisplayGeometry::read_rgb(u32 px, u32 py, u8* r, u8* g, u8* b) const {
     *r = (u8)(pixel << 3), *g = pixel >> 2 & 0xF8, *b = pixel >> 7 & 0xF8;
 }
 
+void display_colour_pixels(u32* pixels, size_t count) {
+    if (!table_ready) build_screen_table();
+    if (!screen_table) return;
+    for (u32* pixel = pixels; pixel < pixels + count; pixel++) {
+        const u8* colour =
+            screen_table->entries[(*pixel >> 19 & 31) | (*pixel >> 6 & 0x3E0) | (*pixel << 7 & 0x7C00)];
+        *pixel = 0xFF000000 | (u32)colour[0] << 16 | (u32)colour[1] << 8 | colour[2];
+    }
+}
+
 u32 DisplayGeometry::read_argb(int px, int py) const {
     u8 r, g, b;
     read_rgb((u32)px, (u32)py, &r, &g, &b);

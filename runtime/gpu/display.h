@@ -4,6 +4,8 @@
 
 #include "base/types.h"
 
+#include <cstddef>
+
 // From the display registers. The 24-bit fields cut movies out of a frame that is taller than the picture.
 struct DisplayGeometry {
     i32 x, y;          // display start in VRAM
@@ -31,5 +33,8 @@ int gpu_display_width();
 void gpu_clear_colour24_edge();
 int gpu_colour24_hold_tick();
 void gpu_clear_colour24_hold();
+
+// Colours what a renderer has read out, as the display would; nothing to do for raw colours.
+void display_colour_pixels(u32* pixels, size_t count);
 
 int gpu_set_screen_filter(u32 mode); // 0 raw, 1 crt, 2 composite, 3 trinitron; PSX_SCREEN overrides it

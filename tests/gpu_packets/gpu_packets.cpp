@@ -2,10 +2,10 @@
 // and writes its 1024 x 512 pixels of 16 bits. Port 0 is GP0, 1 is GP1; 2 sends as many words of GPUREAD back
 // to GP0. The picture is what the display shows, drawn at SCALE times the resolution, with MARGIN more
 // columns on each side.
+#include "base/png.h"
 #include "gpu/display.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
-#include "support/png.h"
 
 #include <cstdio>
 #include <cstdlib>

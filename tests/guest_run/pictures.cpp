@@ -1,8 +1,10 @@
 #include "pictures.h"
 
+#include "base/png.h"
+
 #include "gpu/display.h"
 #include "gpu/gpu.h"
-#include "support/png.h"
+#include <vector>
 
 void write_pictures(const std::string& folder) {
     std::vector<u32> pixels;

@@ -116,13 +116,13 @@ void sw_fill_wide_margins(int key, int y, int rows, u16 colour, int sides) {
 
 int sw_read_wide_rgba(u32* out, int stride_bytes, int key, int y, int rows) {
     const u16* pixels = existing_surface(key);
-    const int s = sw_internal_scale, width = s * sw_wide_width;
+    const int s = sw_internal_scale, width = s * sw_wide_width, columns = std::min(width, stride_bytes / 4);
     if (!pixels || rows <= 0) return 0;
     for (int i = 0; i < s * rows; i++) {
         const int row = std::clamp(s * y + i, 0, s * VRAM_HEIGHT - 1);
-        sw_rgba_row((u32*)((u8*)out + (i64)stride_bytes * i), pixels + (i64)row * width, width);
+        sw_rgba_row((u32*)((u8*)out + (i64)stride_bytes * i), pixels + (i64)row * width, columns);
     }
-    return s * rows * width;
+    return s * rows * columns;
 }
 
 int sw_read_wide_surface_rgba(u32* out, int capacity, u32* out_w, u32* out_h, int key) {

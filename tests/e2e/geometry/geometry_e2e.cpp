@@ -1,6 +1,7 @@
 // A guest program projects a scene and sends it to the GPU. The pictures, whole positions on the left and
 // precise ones on the right, stay in OUT_FOLDER; a ray from each pixel tells what the road must look like
 // there.
+#include "base/png.h"
 #include "bus/dma.h"
 #include "geometry/perspective.h"
 #include "geometry/precision_geometry.h"
@@ -8,7 +9,6 @@
 #include "gpu/software/backend.h"
 #include "scene.h"
 #include "support/bare_machine.h"
-#include "support/png.h"
 
 #include <cmath>
 #include <filesystem>

@@ -1,0 +1,45 @@
+#include "gpu/opengl/present_settings.h"
+
+#include <algorithm>
+#include <cmath>
+
+GlPresentSettings gl_present_settings;
+static GlPresentSettings& settings = gl_present_settings;
+
+template <typename Value> static void change(Value& setting, Value value) {
+    settings.redraws += setting != value;
+    setting = value;
+}
+
+// 0 for what is no number too.
+static float unit(float value) { return std::isfinite(value) ? std::clamp(value, 0.0f, 1.0f) : 0; }
+
+void gl_set_present_filter(u32 filter) {
+    if (filter <= 3) settings.present_filter = filter;
+}
+
+void gl_set_display_aspect(i32 num, i32 den) {
+    const bool valid = num > 0 && den > 0;
+    settings.aspect_num = valid ? num : 4, settings.aspect_den = valid ? den : 3;
+}
+
+void gl_set_scanlines(bool on, float strength) {
+    settings.scanlines = on;
+    settings.scanline_strength = unit(strength);
+}
+
+void gl_set_gamma(float gamma) {
+    gamma = std::isfinite(gamma) ? std::clamp(gamma, 0.5f, 3.0f) : 1;
+    change(settings.gamma, std::fabs(gamma - 1) <= 0.005f ? 1 : gamma);
+}
+
+void gl_set_fxaa(bool on) { change(settings.fxaa, on); }
+
+void gl_set_upscaler(i32 mode, float sharpness) {
+    change(settings.upscaler, mode == 1 || mode == 2 ? (u32)mode : 0);
+    change(settings.upscaler_sharpness, unit(sharpness));
+}
+
+void gl_set_sharpen(float amount) { change(settings.sharpen, unit(amount)); }
+void gl_set_stretch(bool on) { settings.stretch = on; }
+void gl_set_fmv_fill(bool on) { settings.fmv_fill = on; }
