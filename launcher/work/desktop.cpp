@@ -1,0 +1,58 @@
+#include "work/desktop.h"
+
+#include "work/files.h"
+#include "work/programs.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace cvf {
+
+std::string RunCommandLine(const std::vector<std::string>& arguments, bool* ran) {
+    std::string text;
+    const ProgramEnd end =
+        RunProgram({.arguments = arguments, .quiet = true}, [&](std::string_view piece) { text += piece; });
+    *ran = end.status == 0 || end.status == 1;
+    return end.status == 0 ? text.substr(0, text.find_first_of("\r\n")) : "";
+}
+
+// kdialog stands in where zenity is missing or fails, not where the player cancelled it.
+static std::string Ask(const std::vector<std::string>& zenity, const std::vector<std::string>& kdialog) {
+    bool ran = false;
+    const std::string answer = RunCommandLine(zenity, &ran);
+    return ran ? answer : RunCommandLine(kdialog, &ran);
+}
+
+std::string OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters) {
+    std::vector<std::string> zenity = {"zenity", "--file-selection", "--title=" + title};
+    std::string all;
+    for (const FileFilter& filter : filters) {
+        std::string patterns = filter.patterns;
+        std::replace(patterns.begin(), patterns.end(), ';', ' ');
+        zenity.push_back("--file-filter=" + filter.name + " | " + patterns);
+        all += (all.empty() ? "" : " ") + patterns;
+    }
+    zenity.push_back("--file-filter=All files | *");
+    return Ask(zenity, {"kdialog", "--title", title, "--getopenfilename", ".", all.empty() ? "*" : all});
+}
+
+std::string OpenFolderDialog(const std::string& title) {
+    return Ask({"zenity", "--file-selection", "--directory", "--title=" + title},
+               {"kdialog", "--title", title, "--getexistingdirectory", "."});
+}
+
+void OpenFolder(const std::string& path) {
+    std::filesystem::path target = AbsolutePath(path); // so it can't be taken for an option
+    std::error_code ignored;
+    if (std::filesystem::is_regular_file(target, ignored)) target = target.parent_path();
+    StartAndForget({.arguments = {"xdg-open", target.string()}, .quiet = true});
+}
+
+bool OpenUrl(const std::string& address) {
+    for (const char* scheme : {"https://", "http://", "steam://"})
+        if (address.starts_with(scheme))
+            return StartAndForget({.arguments = {"xdg-open", address}, .quiet = true});
+    return false;
+}
+
+} // namespace cvf

@@ -1,0 +1,62 @@
+#include "work/download.h"
+
+#include "work/programs.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace cvf {
+
+// Bytes of other alphabets are left to curl.
+static bool IsAddress(const std::string& url) {
+    return std::all_of(url.begin(), url.end(),
+                       [](char byte) { return (unsigned char)byte > ' ' && !std::strchr("\"$'\\`", byte); });
+}
+
+// Nothing in an address from outside may act as an option, a pattern or a local file, and a page that was
+// asked for safely doesn't send the request on to where anybody can answer it.
+static std::vector<std::string> CurlArguments(const std::string& url) {
+    const bool safe = url.starts_with("https:");
+    return {"curl",
+            "-fsSL",
+            "--globoff",
+            "--proto",
+            "=http,https",
+            "--proto-redir",
+            safe ? "=https" : "=http,https",
+            "--connect-timeout",
+            "20",
+            "--speed-limit",
+            "1",
+            "--speed-time",
+            "30",
+            "--",
+            url};
+}
+
+static std::string Fetch(const std::string& url, std::string& body, Task* task,
+                         const std::atomic<bool>* stop) {
+    body.clear();
+    if (!IsAddress(url)) return "Not a valid web address.";
+    const auto receive = [&](std::string_view piece) {
+        body += piece;
+        if (!task) return;
+        task->done = (long long)body.size();
+        task->total = -1;
+    };
+    const ProgramEnd end =
+        RunProgram({.arguments = CurlArguments(url)}, receive, [&] { return stop && *stop; });
+    if (end.start_error) return "curl is needed to download. Install it with your package manager.";
+    if (end.cancelled) return "Cancelled.";
+    return end.status == 0 ? "" : "The download failed. Check your internet connection and try again.";
+}
+
+std::string Download(const std::string& url, std::string& body, Task* task) {
+    return Fetch(url, body, task, task ? &task->cancel : nullptr);
+}
+
+std::string Download(const std::string& url, std::string& body, const std::atomic<bool>& stop) {
+    return Fetch(url, body, nullptr, &stop);
+}
+
+} // namespace cvf

@@ -1,0 +1,23 @@
+#include "work/hub.h"
+
+#include <algorithm>
+
+namespace cvf::hub {
+
+static HubInfo& Definition() {
+    static HubInfo definition;
+    return definition;
+}
+
+const HubInfo& Hub() { return Definition(); }
+const std::vector<GameInfo>& Catalog() { return Hub().catalog; }
+int GameCount() { return (int)Catalog().size(); }
+void SetHub(HubInfo definition) { Definition() = std::move(definition); }
+
+const DiscVariant* GameInfo::FindDiscVariant(std::string_view serial) const {
+    const auto found = std::find_if(variants.begin(), variants.end(),
+                                    [&](const DiscVariant& variant) { return variant.serial == serial; });
+    return found == variants.end() ? nullptr : &*found;
+}
+
+} // namespace cvf::hub

@@ -1,0 +1,72 @@
+// The data of this product: its names, its one game with the discs it takes, and where its releases are
+// published.
+#include "work/hub.h"
+
+namespace cvf::hub {
+
+const std::vector<ProjectRow>& DefaultProjectRows() {
+    static const std::vector<ProjectRow> rows = {
+        {"Pindle Dashmire", "", "", "", "", true},
+    };
+    return rows;
+}
+
+static const std::vector<GameOption> game_options = {
+    {"Display", "Widescreen",
+     "16:9 with the wider view of the track. Menus and loading screens keep their 4:3 picture.", "pindle.pc",
+     "widescreen", "", "", "true", true},
+    {"Display", "Frame rate",
+     "The game races at 30 FPS (25 on a Europe disc). 60 FPS (50) is smoother and plays at the same speed; "
+     "it needs a "
+     "faster CPU.",
+     "pindle.pc", "frame-rate", "rate", "original=Original (30 FPS),60=60 FPS", "original", false},
+    {"Display", "Draw distance",
+     "How far ahead the track and karts are drawn. Far and Farther show more of the track ahead and at the "
+     "sides, and "
+     "need a little more from your PC.",
+     "pindle.pc", "draw-distance", "distance", "original=Original,far=Far (1.5x),farther=Farther (2x)", "far",
+     false},
+};
+
+static GameInfo Game() {
+    return {
+        .id = "pindle_dashmire",
+        .title = "Pindle Dashmire",
+        .exe_name = "Pindle_Dashmire_Recompiled.exe",
+        .short_name = "PindleDashmire",
+        .accent = {0.95f, 0.36f, 0.12f, 1.0f},
+        .blurb = "Pindle and Dashmire on four wheels",
+        .kind = PlayStationDisc,
+        .art_id = 1,
+        .size_text = "about 500 MB",
+        .variants = {{"PDMU-00001", "USA", "usa", "Pindle Dashmire (USA).cue", "", "", "", ""},
+                     {"PDME-00001", "Europe", "eur", "Pindle Dashmire (Europe).cue", "", "", "", ""}},
+        .options = game_options,
+    };
+}
+
+HubInfo PindleDashmire() {
+    HubInfo hub;
+    hub.product_name = "Pindle Dashmire Dudivaredu";
+    hub.id = "pindle_dashmire";
+    hub.version = PROGRAM_VERSION;
+    hub.tagline = "Pindle and Dashmire, racing natively on PC";
+    hub.description =
+        "Pindle Dashmire for PC, recompiled from the PlayStation game into a native program with "
+        "vantrel. It plays from your own USA or Europe disc: no game data is included.";
+    hub.platform = "PlayStation";
+    hub.region_text = "USA or Europe";
+    hub.catalog = {Game()};
+    hub.release_repo = RELEASE_REPOSITORY;
+    hub.appimage_name = "PindleDashmireRecompiled";
+    hub.short_name = "PindleDashmire";
+    hub.data_dir_name = "pindle_dashmire";
+    hub.key_prefix = "pdm_";
+    hub.release_server_env = "PDM_RELEASE_SERVER";
+    hub.has_frame_rate = hub.has_upscalers = hub.has_controller = false;
+    hub.has_achievement_toasts = hub.has_video_modes = false;
+    hub.community_url = COMMUNITY_ADDRESS;
+    return hub;
+}
+
+} // namespace cvf::hub
