@@ -29,7 +29,7 @@ int bios_call_hook_configure(int fallback_wanted, int skip_wanted);
 void bios_call_hook_clear(void); // part of every activation
 const char* bios_tier_name(void);
 int bios_boot_skip_enabled(void);
-int bios_boot_skip_pending(void);
+int bios_boot_skip_pending(void); // from power-on to the game
 u64 bios_call_log_count(void);
 const BiosCallRecord* bios_call_log_record(u64 sequence);
 

@@ -16,16 +16,18 @@
 
 #include <algorithm>
 
+constexpr i32 SPU_RATE = 44100;
 constexpr u32 CYCLES_PER_FRAME = 768, BLOCK_FRAMES = 2048;
+constexpr i32 AUDIO_FADE_FRAMES = 1764;
 constexpr i32 LEGACY_QUEUE_BYTES = 35280; // 200 ms
 
 // Beside the kinds that the audio statistics name.
 enum { EVENT_DISCARD = 10 };
 
 i32 audio_feed_mode;
-i32 audio_fade_in_frames;
 u8 audio_resync_request;
 
+static i32 audio_fade_in_frames; // left
 static i32 output_rate = 44100, latency_ms = 180;
 static bool legacy; // blocks are queued as they come
 static SDL_AudioStream* stream;
@@ -56,6 +58,7 @@ static void SDLCALL fill_stream(void*, SDL_AudioStream* target, int wanted_bytes
 static void open_stream() {
     if (headless_mode || !SDL_InitSubSystem(SDL_INIT_AUDIO)) return;
     legacy = env_flag("VANTREL_AUDIO_LEGACY", 0);
+    if (legacy) output_rate = SPU_RATE; // SDL converts what is queued as it comes
     const SDL_AudioSpec spec = {SDL_AUDIO_S16LE, 2, output_rate};
     if (!legacy) resampler.start(output_rate, latency_ms);
     stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec,
@@ -140,6 +143,22 @@ void audio_pump(bool discard) {
         scale(block[i], 1 - (float)audio_fade_in_frames-- / AUDIO_FADE_FRAMES);
     for (u32 i = 0; i < count && output_volume < 100; i++) scale(block[i], (float)output_volume / 100);
     audio_push_block(block, count);
+}
+
+void audio_fade_out() {
+    SpuFrame block[AUDIO_FADE_FRAMES];
+    spu_render(block, AUDIO_FADE_FRAMES);
+    const float start = (1 - (float)audio_fade_in_frames / AUDIO_FADE_FRAMES) * (float)output_volume / 100;
+    for (i32 i = 0; i < AUDIO_FADE_FRAMES; i++) scale(block[i], start * (1 - (float)i / AUDIO_FADE_FRAMES));
+    audio_fade_in_frames = 0;
+    audio_event_append(AUDIO_EVENT_FADE_OUT, AUDIO_FADE_FRAMES, 0);
+    audio_push_block(block, AUDIO_FADE_FRAMES);
+}
+
+void audio_fade_in(u32 reason) {
+    audio_fade_in_frames = AUDIO_FADE_FRAMES;
+    audio_event_append(AUDIO_EVENT_FADE_IN, AUDIO_FADE_FRAMES, reason);
+    seen_underruns = resampler.underruns; // nothing was missing while nothing was to be heard
 }
 
 void audio_push_block(const SpuFrame* frames, u32 count) {

@@ -11,9 +11,7 @@ struct UserSettings;
 enum AudioFeedMode { AUDIO_PLAY, AUDIO_STOPPED, AUDIO_DISCARD };
 extern i32 audio_feed_mode; // chosen by the frame pump each frame
 
-extern i32 audio_fade_in_frames;        // left of a fade-in; AUDIO_FADE_FRAMES starts one
-extern u8 audio_resync_request;         // guest time has jumped: start counting anew
-constexpr i32 AUDIO_FADE_FRAMES = 1764; // 40 ms
+extern u8 audio_resync_request; // guest time has jumped: start counting anew
 
 void configure_audio(const UserSettings& settings);
 void open_audio(); // without a device the game runs on in silence
@@ -21,6 +19,9 @@ void close_audio();
 
 void audio_tick(); // the machine's sample clock
 void audio_pump(bool discard);
+// 40 ms each. The fade-out is rendered at once; the fade-in lies over what comes next.
+void audio_fade_out();
+void audio_fade_in(u32 reason); // for the statistics: 0 a movie, 2 a load
 void audio_push_block(const SpuFrame* frames, u32 count);
 
 struct AudioStatus {

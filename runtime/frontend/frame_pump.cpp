@@ -2,10 +2,14 @@
 #include "frontend/frame_pump.h"
 
 #include "base/host_services.h"
+#include "config/host_choices.h"
 #include "drive/cdrom.h"
-#include "frontend/audio_output.h"
+#include "frontend/audio_feed.h"
+#include "frontend/fast_forward.h"
 #include "frontend/host_window.h"
 #include "frontend/later_services.h"
+#include "frontend/load_boost.h"
+#include "frontend/movie_skip.h"
 #include "frontend/pacing.h"
 #include "frontend/pad_capture.h"
 #include "frontend/presentation.h"
@@ -14,7 +18,6 @@
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "reports/memory_samples.h"
-#include "sound/audio_stats.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>
@@ -42,18 +45,34 @@ static void capture_input() {
     for (u32 port = 0; port < 2; port++) pad_set_buttons(port, 0xFFFF);
 }
 
-static void feed_audio() {
-    audio_set_event_frame((u32)frame_number);
-    audio_feed_mode = AUDIO_PLAY;
-    audio_pump(false);
+static void pace(double speed) {
+    if (guest_frame_period_ms > 0) pace_sleep_until(&present_pacer, guest_frame_period_ms / speed);
 }
 
-static void pace_frame() {
+// Of frames that nobody waits for one in thirty is shown.
+static bool one_in_thirty() {
+    static u32 frames;
+    return ++frames % 30 == 0;
+}
+
+static void pace_normal_frame() {
     if (pacing_frame_period_ms > 0) pace_sleep_until(&present_pacer, pacing_frame_period_ms);
-    if (!low_latency_input) return;
+    if (!low_latency_input || selfcheck_phase >= 3) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
     capture_input();
+}
+
+// Waits as long as the frame's pace asks; answers whether it is to be shown.
+static bool pace_frame(bool boosted, bool movie_skipped) {
+    const FastForward forward = fast_forward_step();
+    set_frame_unpaced(forward || boosted || movie_skipped);
+    if (forward && fast_forward_speed() > 0) pace(fast_forward_speed());
+    if (forward == FAST_FORWARD_SKIP) return false;
+    if (boosted && !forward && load_acceleration.multiplier >= 2) pace(load_acceleration.multiplier);
+    if (boosted || movie_skipped) return one_in_thirty();
+    if (!forward) pace_normal_frame();
+    return true;
 }
 
 void frame_pump() {
@@ -66,10 +85,11 @@ void frame_pump() {
     if (!headless_mode) handle_events();
     capture_input();
     selfcheck_frame(0);
-    cdrom_post_load_boost_tick();
-    feed_audio();
+    const bool replays = selfcheck_phase >= 3;
+    if (!replays) cdrom_post_load_boost_tick();
+    const bool boosted = load_boost_step(), movie_skipped = movie_skip_step();
+    if (!replays) feed_audio(boosted, movie_skipped);
     if (headless_mode) return widescreen_follow_game();
     sync_to_host_refresh(0, 0);
-    pace_frame();
-    present_frame();
+    if (pace_frame(boosted, movie_skipped)) present_frame();
 }

@@ -108,8 +108,17 @@ bool driver_vsync_usable() {
            refreshes_per_guest_frame();
 }
 
+static bool frame_unpaced;
+
+void set_frame_unpaced(bool unpaced) {
+    if (unpaced == frame_unpaced) return;
+    frame_unpaced = unpaced;
+    apply_present_cadence();
+}
+
 void apply_present_cadence() {
-    present_mode = driver_vsync_usable() ? video.vsync_setting * refreshes_per_guest_frame() : 0;
+    present_mode =
+        driver_vsync_usable() && !frame_unpaced ? video.vsync_setting * refreshes_per_guest_frame() : 0;
     if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
 }
 

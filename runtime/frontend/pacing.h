@@ -23,6 +23,7 @@ void update_guest_video_pacing(); // follows a change of the guest's video stand
 void sync_to_host_refresh(int force, int skip_throttle);
 void apply_present_cadence();
 void report_present_cadence();
+void set_frame_unpaced(bool unpaced); // the display must not hold up hurried frames
 bool driver_vsync_usable();
 int host_is_wsl(); // its driver's vertical sync can't be trusted
 u64 pace_sleep_until(u64* deadline, double period_ms);

@@ -12,6 +12,8 @@ enum AudioEvent {
     AUDIO_EVENT_PUMP = 2, // b: frames in the output queue
     AUDIO_EVENT_QUEUE_FULL = 3,
     AUDIO_EVENT_UNDERRUN = 4,
+    AUDIO_EVENT_FADE_OUT = 5, // a: frames it takes
+    AUDIO_EVENT_FADE_IN = 6,
     AUDIO_EVENT_CD_PUSH = 7,
     AUDIO_EVENT_DMA_IN = 8,
     AUDIO_EVENT_DMA_OUT = 11
