@@ -5,7 +5,7 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 packages=(
   cmake ninja-build g++ git python3 ca-certificates dpkg-dev
-  libgtest-dev libgmock-dev zlib1g-dev libzstd-dev libfmt-dev libtoml11-dev libstb-dev libgl-dev
+  libgtest-dev libgmock-dev zlib1g-dev libzstd-dev libfmt-dev libtoml11-dev libstb-dev libgl-dev libgl1-mesa-dri libegl1
   gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu tcc
   xdelta3 xorriso mame-tools ffmpeg xvfb xdotool qemu-user csmith
   libsdl2-dev libarchive-dev fonts-noto-core fonts-dejavu-core openbox curl openssl unzip libarchive-tools python3-vdf

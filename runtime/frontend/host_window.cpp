@@ -7,6 +7,7 @@
 #include "frontend/audio_output.h"
 #include "frontend/keybinds.h"
 #include "frontend/later_services.h"
+#include "frontend/opengl_window.h"
 #include "frontend/pacing.h"
 #include "frontend/presentation.h"
 #include "frontend/startup.h"
@@ -14,6 +15,7 @@
 #include "frontend/window_icon.h"
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
+#include "gpu/renderer_backend.h"
 #include "ports/memory_cards.h"
 
 #include <SDL3/SDL.h>
@@ -130,7 +132,14 @@ static bool open_window(const Startup& startup) {
     SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_X_NUMBER, SDL_WINDOWPOS_UNDEFINED_DISPLAY(display));
     SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_Y_NUMBER, SDL_WINDOWPOS_UNDEFINED_DISPLAY(display));
     SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_RESIZABLE_BOOLEAN, true);
-    sdl_window = SDL_CreateWindowWithProperties(wanted);
+    if (renderer_is_opengl()) {
+        request_opengl();
+        SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_OPENGL_BOOLEAN, true);
+        SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_HIGH_PIXEL_DENSITY_BOOLEAN, true);
+        sdl_window = SDL_CreateWindowWithProperties(wanted);
+        SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_OPENGL_BOOLEAN, false);
+    }
+    if (!sdl_window) sdl_window = SDL_CreateWindowWithProperties(wanted);
     SDL_DestroyProperties(wanted);
     if (!sdl_window) {
         fprintf(stderr, "SDL_CreateWindow failed: %s\n", SDL_GetError());
@@ -152,6 +161,12 @@ static void show_card_notice(const char* text) {
     SDL_SetWindowTitle(sdl_window, text ? text : title.c_str());
 }
 
+static bool open_presenter() {
+    if (renderer_is_opengl() && !open_opengl()) fall_back_to_software();
+    video.internal_scale = active_backend->get_internal_scale();
+    return opengl_presents || sw_presenter_ensure();
+}
+
 int open_host(Startup& startup) {
     if (headless_mode) {
         open_audio();
@@ -164,7 +179,7 @@ int open_host(Startup& startup) {
         memcard_set_notice(show_card_notice);
         display_aspect_changed = follow_display_aspect;
         sync_to_host_refresh(1, 1);
-        if (!sw_presenter_ensure()) return 1;
+        if (!open_presenter()) return 1;
         apply_present_cadence();
         report_present_cadence();
     }
@@ -178,6 +193,7 @@ void runtime_shutdown() {
     overlay_shutdown();
     close_audio();
     close_software_presenter();
+    close_opengl();
     SDL_DestroyWindow(sdl_window);
     sdl_window = nullptr;
     SDL_Quit();

@@ -8,6 +8,7 @@
 #include "frontend/frame_pump.h"
 #include "frontend/host_window.h"
 #include "frontend/later_services.h"
+#include "frontend/opengl_window.h"
 #include "frontend/presentation.h"
 #include "frontend/video_setup.h"
 
@@ -120,6 +121,7 @@ void apply_present_cadence() {
     present_mode =
         driver_vsync_usable() && !frame_unpaced ? video.vsync_setting * refreshes_per_guest_frame() : 0;
     if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
+    if (opengl_presents) gl_set_swap_interval(present_mode);
 }
 
 void report_present_cadence() {

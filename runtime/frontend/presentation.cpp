@@ -8,6 +8,7 @@
 #include "base/screenshots.h"
 #include "frontend/frame_smoothing.h"
 #include "frontend/host_window.h"
+#include "frontend/opengl_window.h"
 #include "frontend/osd_overlay.h"
 #include "frontend/pacing.h"
 #include "frontend/picture.h"
@@ -15,6 +16,8 @@
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
 #include "gpu/opengl/present_settings.h"
+#include "gpu/opengl/presentation.h"
+#include "processor/later_services.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>
@@ -126,7 +129,10 @@ static void draw_frame() {
 }
 
 void modal_menu_redraw() {
-    if (sdl_renderer) draw_frame();
+    if (opengl_presents)
+        gl_present_last_frame();
+    else if (sdl_renderer)
+        draw_frame();
 }
 
 static bool show(const Picture& picture) {
@@ -161,11 +167,28 @@ static void follow_window_shape() {
 }
 
 static bool show_black() {
-    if ((black_shown && !osd_is_active() && !screenshot_pending()) || !create_renderer()) return true;
+    if (black_shown && !osd_is_active() && !screenshot_pending()) return true;
     smooth_60fps_frame(nullptr, 0, 0, false);
     last_target = {};
-    draw_frame();
+    if (opengl_presents)
+        gl_present_black();
+    else if (create_renderer())
+        draw_frame();
     return black_shown = true;
+}
+
+// OpenGL shows the game from where it was drawn; only movies are read out of VRAM first.
+static bool show_with_opengl(const DisplayGeometry& display) {
+    if (!display.colour24) {
+        const bool pillarboxed = widescreen_hold || widescreen_is_2d_screen() || widescreen_get_enabled();
+        gl_present_display(display.x, display.y, display.width, display.height, video.antialiasing,
+                           pillarboxed);
+        return true;
+    }
+    const Picture picture = read_picture(display, present_pixels);
+    gl_present_rgba(present_pixels.data(), picture.width, picture.height, video.antialiasing,
+                    picture.pillarboxed, 0);
+    return true;
 }
 
 bool present_frame() {
@@ -176,6 +199,7 @@ bool present_frame() {
     get_display_geometry(&display);
     if (display.display_off || display.width <= 0 || display.height <= 0) return show_black();
     black_shown = false;
+    if (opengl_presents) return show_with_opengl(display);
     const Picture picture = read_picture(display, present_pixels);
     const bool game = !picture.two_dimensional;
     smooth_60fps_frame(present_pixels.data(), picture.width, picture.height, game);

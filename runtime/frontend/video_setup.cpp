@@ -2,6 +2,7 @@
 #include "frontend/video_setup.h"
 
 #include "base/environment.h"
+#include "base/host_services.h"
 #include "config/runtime_config.h"
 #include "frontend/startup.h"
 #include "geometry/precision_geometry.h"
@@ -120,8 +121,9 @@ int choose_renderer(Startup& startup) {
             "instead.\n");
         video.renderer_requested = RENDERER_OPENGL;
     }
-    // Online play needs the same picture on both sides.
-    select_renderer_backend(startup.netplay.enabled ? RENDERER_SOFTWARE : video.renderer_requested);
+    // Online play needs the same picture on both sides; without a window there is no OpenGL.
+    const bool software = startup.netplay.enabled || headless_mode;
+    select_renderer_backend(software ? RENDERER_SOFTWARE : video.renderer_requested);
     printf("vantrel: renderer backend requested: %s\n", renderer_is_opengl() ? "opengl" : "software");
     gpu_init();
     const i32 scale = choose_scale(renderer_is_opengl() ? OPENGL_SCALE_MAX : SOFTWARE_SCALE_MAX);

@@ -120,4 +120,5 @@ void gpu_forget_scene();
 void gpu_execute_packet();
 void gpu_execute_command(u32 command);
 void gpu_finish_vram_upload();
-void gpu_abandon_packet(); // GP1(01): an open upload keeps what it has written
+void gpu_abandon_packet();   // GP1(01): an open upload keeps what it has written
+void gpu_hand_over_upload(); // gives the back-end what an open upload has written so far

@@ -29,7 +29,6 @@ void overlay_capture_note_dma_block(u32, u32, const u8*) {}
 void mod_frame_tick() {}
 void xlate_on_vram_upload(int, int, int, int) {}
 
-const RendererBackend* opengl_renderer() { return nullptr; }
 int gl_wide_drawing_active() { return 0; }
 void gl_count_oversized_wide(int) {}
 void gl_draw_precise_triangle(const PreciseVertex*, u32, u32, u32, int, int, int) {}

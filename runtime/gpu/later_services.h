@@ -51,7 +51,6 @@ typedef struct PreciseVertex {
     double u, v;      // texels
     double r, g, b;   // 0 to 1
 } PreciseVertex;
-const RendererBackend* opengl_renderer(void); // null while this program has none
 int gl_wide_drawing_active(void);
 void gl_count_oversized_wide(int count);
 void gl_draw_precise_triangle(const PreciseVertex vertices[3], u32 texpage, u32 clut_x, u32 clut_y, int raw,

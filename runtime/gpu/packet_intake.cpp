@@ -69,11 +69,14 @@ void gpu_finish_vram_upload() {
     xlate_on_vram_upload(gpu.upload_x, gpu.upload_y, gpu.upload_w, gpu.upload_h);
 }
 
+void gpu_hand_over_upload() {
+    if (gpu.gp0_state != GP0_UPLOAD) return;
+    hand_over(gpu.upload_x, gpu.upload_y, gpu.upload_w, gpu.upload_cur_y);
+    hand_over(gpu.upload_x, gpu.upload_y + gpu.upload_cur_y, gpu.upload_cur_x, 1);
+}
+
 void gpu_abandon_packet() {
-    if (gpu.gp0_state == GP0_UPLOAD) {
-        hand_over(gpu.upload_x, gpu.upload_y, gpu.upload_w, gpu.upload_cur_y);
-        hand_over(gpu.upload_x, gpu.upload_y + gpu.upload_cur_y, gpu.upload_cur_x, 1);
-    }
+    gpu_hand_over_upload();
     gpu.gp0_state = GP0_IDLE;
     gpu.gp0_count = gpu.gp0_capacity = 0;
     gpu.upload_words_left = 0;

@@ -1,8 +1,6 @@
 // Selection of the renderer, once, before the GPU is reset at start-up.
 #include "gpu/renderer_backend.h"
 
-#include "gpu/later_services.h"
-
 #include <cstdio>
 #include <cstdlib>
 
@@ -10,18 +8,20 @@ const RendererBackend* active_backend = &software_backend;
 i32 renderer_opengl_selected;
 
 const RendererBackend* select_renderer_backend(int kind) {
-    const RendererBackend* opengl = kind == 1 ? opengl_renderer() : nullptr;
-    if (opengl)
-        std::printf("vantrel: renderer = opengl (%s)\n", opengl->name);
-    else if (kind == 1 || kind == 2)
-        std::printf("vantrel: renderer = %s requested but unavailable — falling back to software\n",
-                    kind == 1 ? "opengl" : "vulkan");
-    renderer_opengl_selected = opengl != nullptr;
-    active_backend = opengl ? opengl : &software_backend;
+    renderer_opengl_selected = kind == 1;
+    active_backend = kind == 1 ? &opengl_backend : &software_backend;
+    if (kind == 1) std::printf("vantrel: renderer = opengl (%s)\n", active_backend->name);
+    if (kind == 2)
+        std::printf("vantrel: renderer = vulkan requested but unavailable — falling back to software\n");
     return active_backend;
 }
 
 int renderer_is_opengl() { return renderer_opengl_selected; }
+
+void fall_back_to_software() {
+    renderer_opengl_selected = 0;
+    active_backend = &software_backend;
+}
 
 static u64 dirty_rows[8];
 

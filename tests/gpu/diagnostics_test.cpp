@@ -44,8 +44,8 @@ TEST_F(Diagnostics, SpriteTrace) {
 TEST_F(Diagnostics, RendererSelection) {
     EXPECT_EQ(active_backend, &software_backend);
     for (const int kind : {0, 1, 2}) {
-        EXPECT_EQ(select_renderer_backend(kind), &software_backend) << "this program has no other";
-        EXPECT_FALSE(renderer_is_opengl());
+        EXPECT_EQ(select_renderer_backend(kind), kind == 1 ? &opengl_backend : &software_backend);
+        EXPECT_EQ(renderer_is_opengl(), kind == 1);
     }
     RendererBackend narrow = software_backend;
     narrow.read_wide_surface_rgba = nullptr;

@@ -1,14 +1,16 @@
-// gpu_packets PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]: feeds the GPU little-endian u32 pairs {port, word}
-// and writes its 1024 x 512 pixels of 16 bits. Port 0 is GP0, 1 is GP1; 2 sends as many words of GPUREAD back
-// to GP0. The picture is what the display shows, drawn at SCALE times the resolution, with MARGIN more
-// columns on each side.
+// gpu_packets [--opengl] PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]: feeds the GPU little-endian u32 pairs
+// {port, word} and writes its 1024 x 512 pixels of 16 bits. Port 0 is GP0, 1 is GP1; 2 sends as many words of
+// GPUREAD back to GP0. The picture is what the display shows, drawn at SCALE times the resolution, with
+// MARGIN more columns on each side.
 #include "base/png.h"
 #include "gpu/display.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
+#include "support/opengl_context.h"
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <vector>
 
 static bool write_display(const char* path, int scale, int margin) {
@@ -37,8 +39,10 @@ static void write_port(u32 port, u32 word) {
 }
 
 int main(int count, char** arguments) {
+    const bool opengl = count > 1 && !std::strcmp(arguments[1], "--opengl");
+    if (opengl) count--, arguments++;
     if (count < 3) {
-        std::fprintf(stderr, "usage: gpu_packets PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]\n");
+        std::fprintf(stderr, "usage: gpu_packets [--opengl] PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]\n");
         return 2;
     }
     const int scale = count > 4 ? std::atoi(arguments[4]) : 1,
@@ -48,8 +52,13 @@ int main(int count, char** arguments) {
         std::perror(arguments[1]);
         return 1;
     }
+    if (opengl) {
+        make_opengl_context();
+        select_renderer_backend(1);
+    }
     active_backend->set_internal_scale(scale);
     gpu_init();
+    if (opengl && !gl_init(opengl_host())) return 1;
     if (margin) {
         active_backend->set_wide_surface(320 + 2 * margin, margin);
         active_backend->select_wide_surface(0);
@@ -58,6 +67,7 @@ int main(int count, char** arguments) {
     while (std::fread(pair, sizeof pair, 1, packets) == 1) write_port(pair[0], pair[1]);
     std::fclose(packets);
 
+    gl_readback_vram();
     FILE* vram = std::fopen(arguments[2], "wb");
     const bool written = vram && std::fwrite(gpu_vram, sizeof gpu_vram, 1, vram) == 1;
     if (!vram || std::fclose(vram) || !written) {

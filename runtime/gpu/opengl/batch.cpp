@@ -1,0 +1,112 @@
+#include "gpu/opengl/batch.h"
+
+#include "gpu/gpu.h"
+#include "gpu/opengl/hires_windows.h"
+#include "gpu/opengl/programs.h"
+#include "gpu/opengl/vram_copies.h"
+#include "gpu/software/backend.h"
+
+#include <cstddef>
+
+static constexpr i32 BATCH_VERTICES = 8190;
+enum { DIFFERENCE = 3 }; // the only blending that OpenGL can't mix with others
+
+static GlVertex vertices[BATCH_VERTICES];
+static i32 vertex_count;
+static GLuint vertex_array, vertex_buffer;
+
+// What all triangles of a batch have in common.
+struct BatchKind {
+    VramRect area;
+    bool respects_mask, sets_mask; // sets_mask matters only to the stencil
+    bool difference;
+    bool two_passes; // holds one primitive
+    bool operator==(const BatchKind&) const = default;
+};
+static BatchKind kind;
+
+bool gl_create_batch() {
+    gl.GenVertexArrays(1, &vertex_array);
+    gl.GenBuffers(1, &vertex_buffer);
+    gl_use_vertices(vertex_array);
+    gl.BindBuffer(GL_ARRAY_BUFFER, vertex_buffer);
+    const auto floats = [](GLuint location, GLint count, size_t offset) {
+        gl.EnableVertexAttribArray(location);
+        gl.VertexAttribPointer(location, count, GL_FLOAT, GL_FALSE, sizeof(GlVertex), (void*)offset);
+    };
+    const auto integers = [](GLuint location, GLint count, GLenum type, size_t offset) {
+        gl.EnableVertexAttribArray(location);
+        gl.VertexAttribIPointer(location, count, type, sizeof(GlVertex), (void*)offset);
+    };
+    floats(0, 2, offsetof(GlVertex, x));
+    floats(1, 2, offsetof(GlVertex, u));
+    floats(2, 1, offsetof(GlVertex, depth));
+    floats(3, 3, offsetof(GlVertex, colour));
+    integers(4, 4, GL_UNSIGNED_BYTE, offsetof(GlVertex, limits));
+    integers(5, 2, GL_UNSIGNED_INT, offsetof(GlVertex, texture));
+    vertex_count = 0;
+    return vertex_array && vertex_buffer;
+}
+
+void gl_delete_batch() {
+    gl.DeleteBuffers(1, &vertex_buffer);
+    gl.DeleteVertexArrays(1, &vertex_array);
+    vertex_count = 0;
+}
+
+static void draw_pass(GlTexels texels, GlBlend blend, GlStencil stencil) {
+    gl_set_blend(blend);
+    gl_set_stencil(stencil);
+    gl.Uniform1i(gl_programs.draw.texels, texels);
+    gl.DrawArrays(GL_TRIANGLES, 0, vertex_count);
+}
+
+static void draw_passes() {
+    const GlBlend blend = kind.difference ? BLEND_DIFFERENCE : BLEND_SUM;
+    const GlStencil protect = kind.respects_mask ? STENCIL_RESPECT_AND_PROTECT : NO_STENCIL;
+    const GlStencil keep = kind.respects_mask && !kind.sets_mask ? STENCIL_RESPECT : protect;
+    if (!kind.two_passes) return draw_pass(ALL_TEXELS, blend, keep);
+    draw_pass(UNMASKED_TEXELS, BLEND_SUM, keep);
+    draw_pass(MASKED_TEXELS, blend, protect);
+}
+
+void gl_flush_batch() {
+    if (!vertex_count) return;
+    gl_use_program(gl_programs.draw.program);
+    gl_use_vertices(vertex_array);
+    gl.BufferData(GL_ARRAY_BUFFER, vertex_count * (GLsizeiptr)sizeof(GlVertex), vertices, GL_STREAM_DRAW);
+    gl_for_surfaces([](const GlSurface& surface) {
+        const VramRect& area = kind.area;
+        const GlRect clip = surface.place(area.x0, area.y0, area.width(), area.height());
+        if (!clip.w || !clip.h) return;
+        surface.draw_to();
+        gl_clip(clip);
+        // Sampling lies just inside the upper left corner of a console pixel, as the console's own does.
+        const float shift = 0.5f / (float)surface.scale - 0.015625f;
+        gl.Uniform4f(gl_programs.draw.place, shift - (float)surface.first_column, shift,
+                     2 / (float)surface.columns, 2 / (float)VRAM_HEIGHT);
+        gl.Uniform1f(gl_programs.draw.shift, shift);
+        draw_passes();
+    });
+    vertex_count = 0;
+    gl_stats.batches++;
+}
+
+void gl_emit(const GlPrimitive& primitive, const GlVertex* added, i32 count) {
+    const bool check = sw_mask_check != 0, protect = check && sw_mask_set;
+    const bool difference = primitive.blending == DIFFERENCE;
+    // The texel's mask bit decides whether it blends, and whether the pixel is protected afterwards.
+    const bool two_passes = primitive.textured && (difference || (check && !protect));
+    const BatchKind wanted = {
+        {sw_area_x1, sw_area_y1, sw_area_x2, sw_area_y2}, check, protect, difference, two_passes};
+    if (two_passes || wanted != kind || vertex_count + count > BATCH_VERTICES) gl_flush_batch();
+    kind = wanted;
+    if (check) gl_renew_stencil();
+    gl_note_drawn(primitive.covered, check);
+    std::copy_n(added, count, vertices + vertex_count);
+    vertex_count += count;
+    gl_stats.triangles += (u64)count / 3;
+    gl_stats.semi_transparent += primitive.blending != 0;
+    gl_stats.isolated_batches += two_passes;
+    if (two_passes) gl_flush_batch();
+}

@@ -1,0 +1,146 @@
+// Builds everything on the graphics card and takes it down again; chooses the scale that it can hold.
+#include "gpu/opengl/pipeline.h"
+#include "gpu/gpu.h"
+#include "gpu/opengl/batch.h"
+#include "gpu/opengl/hires_windows.h"
+#include "gpu/opengl/opengl.h"
+#include "gpu/opengl/presentation.h"
+#include "gpu/opengl/programs.h"
+#include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/vram_operations.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+GlHost gl_host;
+i32 gl_internal_scale = 1, gl_surface_scale = 1;
+u8 gl_hires_window;
+i32 gl_scale_clamp_reasons;
+i32 gl_max_texture_dim;
+u64 gl_vram_budget;
+
+static i32 read_size_limit() {
+    GLint sizes[4] = {};
+    gl.GetIntegerv(GL_MAX_TEXTURE_SIZE, &sizes[0]);
+    gl.GetIntegerv(GL_MAX_RENDERBUFFER_SIZE, &sizes[1]);
+    gl.GetIntegerv(GL_MAX_VIEWPORT_DIMS, &sizes[2]);
+    gl_drain_errors();
+    i32 limit = 0;
+    for (const GLint size : sizes)
+        if (size > 0 && (!limit || size < limit)) limit = size;
+    const char* text = std::getenv("PSX_GL_MAX_DIM");
+    const i32 wanted = text ? std::atoi(text) : 0;
+    return wanted > 0 && (!limit || limit > wanted) ? wanted : limit;
+}
+
+u64 gl_parse_budget(const char* text) {
+    constexpr u64 MIB = 1 << 20, STANDARD = 2048 * MIB, HIGHEST = 1 << 24;
+    if (!text || !*text) return STANDARD;
+    u64 value = 0;
+    for (; *text; text++) {
+        if (*text < '0' || *text > '9' || value > HIGHEST) return STANDARD;
+        value = value * 10 + (u64)(*text - '0');
+    }
+    return value * MIB;
+}
+
+// Colour, depth and stencil of 512 rows take 4 KiB a column.
+static i32 clamp_reasons(i32 columns, i32 scale) {
+    const bool wide = gl_max_texture_dim > 0 && columns * scale > gl_max_texture_dim;
+    const bool costly = gl_vram_budget && (u64)columns * 4096 * (u64)(scale * scale) > gl_vram_budget;
+    return (wide ? CLAMPED_BY_TEXTURE_LIMIT : 0) | (costly ? CLAMPED_BY_MEMORY : 0);
+}
+
+static void choose_scales() {
+    constexpr i32 WIDEST_DISPLAY = 640;
+    const i32 wanted = gl_requested_scale;
+    gl_scale_clamp_reasons = 0;
+    i32 whole = wanted;
+    for (i32 reasons; whole > 1 && (reasons = clamp_reasons(VRAM_WIDTH, whole)); whole--)
+        gl_scale_clamp_reasons |= reasons;
+
+    // A window is held to the limit by the 512 columns that most games display at the least.
+    i32 window = wanted;
+    while (window > 1 && ((gl_max_texture_dim > 0 && 512 * window > gl_max_texture_dim) ||
+                          clamp_reasons(WIDEST_DISPLAY / 2, window) & CLAMPED_BY_MEMORY))
+        window--;
+    const char* choice = std::getenv("PSX_GL_HIRES_WINDOW");
+    const bool forced = choice && *choice == '1', forbidden = choice && *choice == '0';
+    gl_hires_window = window > 1 && !forbidden && (forced || window > whole);
+    gl_internal_scale = gl_hires_window ? window : whole;
+    gl_surface_scale = gl_hires_window ? 1 : whole;
+    const unsigned long long budget = gl_vram_budget >> 20;
+    if (gl_hires_window) {
+        printf("vantrel: GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, "
+               "budget "
+               "%llu MiB); keeping VRAM at 1x and the displayed area at %dx (high-resolution window)\n",
+               wanted, whole, gl_max_texture_dim, budget, window);
+        gl_scale_clamp_reasons = window < wanted;
+    } else if (whole != wanted) {
+        printf("vantrel: GL internal scale %dx clamped to %dx (%s%s; GPU max texture %d, budget %llu MiB)\n",
+               wanted, whole, gl_scale_clamp_reasons & CLAMPED_BY_TEXTURE_LIMIT ? "texture limit " : "",
+               gl_scale_clamp_reasons & CLAMPED_BY_MEMORY ? "memory budget " : "", gl_max_texture_dim,
+               budget);
+    }
+}
+
+static bool create_vram_surface() {
+    while (!gl_create_surface(gl_vram_surface, 0, VRAM_WIDTH, gl_surface_scale)) {
+        const i32 scale = gl_surface_scale;
+        if (scale < 2) return false;
+        printf("vantrel: GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx\n", VRAM_WIDTH * scale,
+               VRAM_HEIGHT * scale, scale, scale - 1);
+        gl_surface_scale = gl_internal_scale = scale - 1;
+    }
+    return true;
+}
+
+static bool build_pipeline() {
+    const char* missing = nullptr;
+    if (!gl_load_functions(gl_host.find_function, &missing)) {
+        printf("vantrel: GL lacks %s\n", missing);
+        return false;
+    }
+    gl.StencilMask(1);
+    gl_max_texture_dim = read_size_limit();
+    gl_vram_budget = gl_parse_budget(std::getenv("PSX_GL_VRAM_BUDGET_MB"));
+    choose_scales();
+    return gl_build_programs() && gl_create_presentation() && gl_create_batch() && gl_create_vram_words() &&
+           create_vram_surface();
+}
+
+static void delete_pipeline() {
+    gl_unbind_everything();
+    gl_delete_hires_windows();
+    gl_delete_surface(gl_vram_surface);
+    gl_delete_copy_scratch();
+    gl_delete_vram_words();
+    gl_delete_batch();
+    gl_delete_presentation();
+    gl_delete_programs();
+}
+
+int gl_init(const GlHost& host) {
+    gl_host = host;
+    if (!build_pipeline()) {
+        printf("vantrel: GL pipeline init failed — falling back to software renderer\n");
+        return 0;
+    }
+    gl_ready = 1;
+    gl_reload_vram();
+    gl_reset_dirty_tiles();
+    printf("vantrel: GL GPU pipeline ready (%sinternal scale %dx%s%s)\n",
+           gl_dual_raster ? "dual-raster, " : "", gl_internal_scale, gl_hires_window ? " windowed" : "",
+           gl_dual_raster ? ", SW@1x authority, no FBO readback"
+                          : ", mask-bit stencil, texture window, GPU copy/upload");
+    return 1;
+}
+
+void gl_shutdown() {
+    if (!gl_ready) return;
+    gl_readback_vram();
+    delete_pipeline();
+    gl_ready = 0;
+    gl_sw_authority_24bit = 0;
+}

@@ -1,0 +1,276 @@
+#include "gpu/opengl/presentation.h"
+
+#include "base/osd.h"
+#include "base/png.h"
+#include "base/screenshots.h"
+#include "gpu/gpu.h"
+#include "gpu/opengl/hires_windows.h"
+#include "gpu/opengl/pipeline.h"
+#include "gpu/opengl/present_program.h"
+#include "gpu/opengl/present_settings.h"
+#include "gpu/opengl/programs.h"
+#include "gpu/opengl/vram_copies.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+u64 gl_present_count;
+
+static const GlPresentSettings& settings = gl_present_settings;
+static bool static_screen;
+
+struct PixelTexture {
+    GLuint texture;
+    i32 width, height;
+};
+static PixelTexture frame_pixels, overlay_pixels[OSD_ELEMENTS];
+
+// A part of a texture whose first row is the picture's top, in texels.
+struct Source {
+    GLuint texture;
+    i32 texture_width, texture_height;
+    i32 x, y, w, h;
+};
+
+// What the window shows, to be drawn again when something else has to change.
+static struct {
+    enum { NOTHING, BLACK, DISPLAY, PIXELS } kind;
+    Source source;
+    GlRect display; // in VRAM
+    i32 lines;      // of the console
+    float share;    // of the columns that a whole picture has
+    bool smooth, fit43;
+    i32 window_width, window_height;
+    u32 redraws; // of the settings
+    i32 skipped; // frames since then that looked the same
+} shown;
+
+bool gl_create_presentation() {
+    shown = {};
+    return gl_build_present_program();
+}
+
+static void delete_pixels(PixelTexture& pixels) {
+    gl.DeleteTextures(1, &pixels.texture);
+    pixels = {};
+}
+
+void gl_delete_presentation() {
+    delete_pixels(frame_pixels);
+    for (PixelTexture& overlay : overlay_pixels) delete_pixels(overlay);
+    gl_delete_present_program();
+    shown = {};
+}
+
+void gl_set_static_screen_flag(int on) { static_screen = on != 0; }
+
+struct Window {
+    i32 width, height;
+};
+static Window window_size() {
+    Window window{};
+    if (gl_ready) gl_host.window_size(&window.width, &window.height);
+    return window;
+}
+
+// The largest rectangle of the shape num:den, in the middle.
+static GlRect fit(Window window, i32 num, i32 den) {
+    GlRect rect{0, 0, window.width, (i32)((i64)window.width * den / num)};
+    if (rect.h > window.height) rect.h = window.height, rect.w = (i32)((i64)window.height * num / den);
+    rect.x = (window.width - rect.w) / 2;
+    rect.y = (window.height - rect.h) / 2;
+    return rect;
+}
+
+static GlRect fit_display(Window window, bool fit43) {
+    if (fit43) {
+        const bool wide = (i64)window.height * 4 < (i64)window.width * 3;
+        if (!settings.fmv_fill || !static_screen || !wide) return fit(window, 4, 3);
+        const i32 height = (i32)((i64)window.width * 3 / 4);
+        return {0, (window.height - height) / 2, window.width, height};
+    }
+    if (settings.stretch) return {0, 0, window.width, window.height};
+    return fit(window, settings.aspect_num, settings.aspect_den);
+}
+
+// `lines` is what the console shows.
+static GlPicture describe(const Source& source, const GlRect& target, i32 lines) {
+    const float width = (float)source.texture_width, height = (float)source.texture_height;
+    const float left = (float)source.x, top = (float)source.y, right = left + (float)source.w,
+                bottom = top + (float)source.h;
+    GlPicture picture{};
+    const auto place = [=](float(&out)[4], float inset) {
+        out[0] = (left + inset) / width, out[1] = (top + inset) / height;
+        out[2] = (right - inset) / width, out[3] = (bottom - inset) / height;
+    };
+    place(picture.uv, 0);
+    place(picture.bounds, 0.5f); // or filters would mix in what lies beside the picture
+    picture.texture_size[0] = width, picture.texture_size[1] = height;
+    picture.scale[0] = (float)target.w / (float)source.w,
+    picture.scale[1] = (float)target.h / (float)source.h;
+    picture.gamma = 1;
+    picture.lines = (float)lines;
+    picture.line_height = (float)target.h / (float)lines;
+    return picture;
+}
+
+static void draw_source(const Source& source, const GlRect& target, const GlPicture& picture, bool linear) {
+    gl_draw_to(0, target);
+    gl_use_texture(UNIT_PICTURE, source.texture);
+    for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+        gl.TexParameteri(GL_TEXTURE_2D, filter, linear ? GL_LINEAR : GL_NEAREST);
+    gl_draw_picture(source.texture, picture);
+}
+
+static void upload_pixels(PixelTexture& to, const u32* pixels, i32 width, i32 height) {
+    if (!to.texture) to.texture = gl_create_texture(UNIT_PICTURE, GL_NEAREST);
+    gl_use_texture(UNIT_PICTURE, to.texture);
+    if (to.width == width && to.height == height)
+        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
+    else
+        gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, width, height, 0, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
+    to.width = width, to.height = height;
+}
+
+static void draw_picture(Window window) {
+    GlRect target = fit_display(window, shown.fit43);
+    const Source& source = shown.source;
+    if (shown.lines < 192) { // a letterboxed movie isn't blown up
+        const i32 height = std::max((i32)((i64)shown.lines * target.h / 240), 1);
+        target.y += (target.h - height) / 2;
+        target.h = height;
+    }
+    target.w = std::max((i32)((float)target.w * shown.share), 1);
+    GlPicture picture = describe(source, target, shown.lines);
+    picture.gamma = settings.gamma;
+    picture.fxaa = settings.fxaa;
+    picture.sharpen = settings.sharpen;
+    picture.scanlines = settings.scanlines ? settings.scanline_strength : 0;
+    bool linear = shown.smooth;
+    if (std::min(picture.scale[0], picture.scale[1]) < 0.8f) { // plain sampling would leave pixels out
+        picture.filter = FILTER_AREA;
+        linear = true;
+    } else if (shown.kind == shown.PIXELS && linear && settings.present_filter >= 2)
+        picture.filter = settings.present_filter == 2 ? FILTER_SHARP_BILINEAR : FILTER_BICUBIC;
+    draw_source(source, target, picture, linear);
+}
+
+static void draw_overlays(Window window) {
+    OsdElement elements[OSD_ELEMENTS];
+    const u32 count = osd_arrange(window.width, window.height, elements);
+    for (u32 i = 0; i < count; i++) {
+        const OsdElement& element = elements[i];
+        upload_pixels(overlay_pixels[i], element.pixels, element.width, element.height);
+        const Source source = {
+            overlay_pixels[i].texture, element.width, element.height, 0, 0, element.width, element.height};
+        const i32 height = (i32)element.place.height;
+        const GlRect target = {(i32)element.place.x, window.height - (i32)element.place.y - height,
+                               (i32)element.place.width, height};
+        GlPicture picture = describe(source, target, element.height);
+        picture.transparent = true;
+        draw_source(source, target, picture, false);
+    }
+}
+
+static void save_screenshot(Window window) {
+    char path[512];
+    if (!screenshot_take_request(path, sizeof path)) return;
+    const size_t width = (size_t)window.width, height = (size_t)window.height;
+    std::vector<u32> pixels(width * height);
+    gl_read_from(0);
+    gl.ReadPixels(0, 0, window.width, window.height, GL_BGRA, GL_UNSIGNED_BYTE, pixels.data());
+    for (size_t row = 0; row < height / 2; row++) // OpenGL's first row is the lowest
+        std::swap_ranges(&pixels[row * width], &pixels[row * width] + width,
+                         &pixels[(height - 1 - row) * width]);
+    screenshot_report_result(write_png(path, pixels.data(), (u32)width, (u32)height));
+}
+
+// A driver's complaint is a fault of ours: it must be seen, but not sixty times a second.
+static void report_errors() {
+    static bool reported;
+    const GLenum error = reported || gl_present_count % 64 ? GL_NO_ERROR : gl.GetError();
+    if (error == GL_NO_ERROR) return;
+    printf("vantrel: OpenGL error 0x%X while drawing\n", error);
+    reported = true;
+}
+
+void gl_present_last_frame() {
+    const Window window = window_size();
+    if (window.width < 1 || window.height < 1) return;
+    gl_draw_to(0, {0, 0, window.width, window.height});
+    gl_clip_nothing();
+    gl.ClearColor(0, 0, 0, 1);
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+    if (shown.kind > shown.BLACK) draw_picture(window);
+    draw_overlays(window);
+    save_screenshot(window);
+    report_errors();
+    gl_host.swap();
+    gl_present_count++;
+    shown.window_width = window.width, shown.window_height = window.height;
+    shown.redraws = settings.redraws;
+    shown.skipped = 0;
+}
+
+// Now and then it is shown all the same: another window may have lain over this one.
+static bool looks_the_same(const GlRect& display, Window window) {
+    constexpr i32 SKIPS = 30;
+    return shown.kind == shown.DISPLAY && shown.display == display && shown.window_width == window.width &&
+           shown.window_height == window.height && shown.redraws == settings.redraws && !osd_is_active() &&
+           !screenshot_pending() && !gl_vram_rect_dirty(display.x, display.y, display.w, display.h) &&
+           ++shown.skipped < SKIPS;
+}
+
+// The sharpest surface that holds the display.
+static Source display_source(const GlRect& display) {
+    const GlSurface* surface =
+        gl_hires_window ? gl_hires_window_for_span(display.x, display.x + display.w) : nullptr;
+    if (!surface) surface = &gl_vram_surface;
+    const i32 s = surface->scale;
+    return {surface->texture, surface->columns * s, VRAM_HEIGHT * s, (display.x - surface->first_column) * s,
+            display.y * s,    display.w * s,        display.h * s};
+}
+
+void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit43) {
+    const GlRect display = {x, y, std::min(width, VRAM_WIDTH - x), std::min(height, VRAM_HEIGHT - y)};
+    if (!gl_ready || display.w < 1 || display.h < 1) return;
+    gl_sync_vram();
+    if (looks_the_same(display, window_size())) return;
+    gl_clear_dirty_tiles(display.x, display.y, display.w, display.h);
+    shown.kind = shown.DISPLAY;
+    shown.display = display;
+    shown.source = display_source(display);
+    shown.lines = display.h;
+    shown.share = 1;
+    shown.smooth = smooth, shown.fit43 = fit43;
+    gl_present_last_frame();
+}
+
+void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int fit43, i32 content_width) {
+    if (!gl_ready || width < 1 || height < 1) return;
+    const i32 columns = content_width > 0 ? std::min(content_width, width) : width;
+    upload_pixels(frame_pixels, pixels, width, height);
+    shown.kind = shown.PIXELS;
+    shown.source = {frame_pixels.texture, width, height, 0, 0, columns, height};
+    shown.lines = height;
+    shown.share = (float)columns / (float)width;
+    shown.smooth = smooth && settings.present_filter > 0, shown.fit43 = fit43;
+    gl_present_last_frame();
+}
+
+void gl_present_black() {
+    shown.kind = shown.BLACK;
+    gl_present_last_frame();
+}
+
+int gl_window_to_display(float* u, float* v, float window_x, float window_y) {
+    const Window window = window_size();
+    if (window.width < 1 || window.height < 1) return -1;
+    const GlRect display = fit_display(window, false);
+    if (display.w < 1 || display.h < 1) return -1;
+    const float density = gl_host.window_density();
+    *u = (window_x * density - (float)display.x) / (float)display.w;
+    *v = (window_y * density - (float)display.y) / (float)display.h;
+    return *u >= 0 && *u < 1 && *v >= 0 && *v < 1;
+}

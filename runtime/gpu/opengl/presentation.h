@@ -1,0 +1,23 @@
+// Puts a picture into the window once a frame: the displayed part of VRAM, straight from its surface, or
+// pixels that the front end made. Over it stand the program's own messages and menus.
+#pragma once
+
+#include "base/types.h"
+
+bool gl_create_presentation();
+void gl_delete_presentation();
+
+// x, y, width, height: the displayed part of VRAM at the console's scale. smooth: filtered when enlarged;
+// fit43: in the shape of a television, whatever the display aspect. An unchanged picture isn't shown again.
+void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit43);
+// Pixels 0xAARRGGBB from the top; only the left content_width columns when that is not 0.
+void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int fit43, i32 content_width);
+void gl_present_black();
+void gl_present_last_frame(); // again, with what now stands over it
+extern u64 gl_present_count;
+
+void gl_set_static_screen_flag(int on); // the game shows a still 2D picture
+
+// Where in the displayed picture a window position lies, from 0 to 1. 1 = inside, 0 = outside, -1 = no
+// window.
+int gl_window_to_display(float* u, float* v, float window_x, float window_y);

@@ -1,0 +1,36 @@
+// Keeps the copies of VRAM in step: which parts of which copy are newer than the others.
+#pragma once
+
+#include "gpu/opengl/surfaces.h"
+#include "gpu/opengl/vram_rects.h"
+
+bool gl_create_vram_words(); // the texture of 16-bit words
+void gl_delete_vram_words();
+
+// gpu_vram is newer there. The wrapped form takes a rectangle that may cross the edges.
+void gl_mark_vram_dirty(i32 x0, i32 y0, i32 x1, i32 y1);
+void gl_mark_vram_dirty_wrapped(i32 x, i32 y, i32 width, i32 height);
+void gl_upload_dirty_vram();
+
+// The surfaces are newer there.
+void gl_note_drawn(const VramRect& rect, bool stencil_follows);
+// The words that a primitive is textured from must show what was drawn before it.
+void gl_pack_hires(const VramRect& wanted);
+
+// The stencil holds the mask bits of all that was drawn so far.
+void gl_renew_stencil();
+
+int gl_read_vram_rect(i32 x, i32 y, i32 width, i32 height, u16* destination); // 0 = refused
+
+// 16 x 16 pixel tiles that changed since they were last shown.
+int gl_vram_rect_dirty(i32 x, i32 y, i32 width, i32 height);
+void gl_clear_dirty_tiles(i32 x, i32 y, i32 width, i32 height);
+void gl_reset_dirty_tiles(); // all of them changed
+
+// Since the start, for diagnostics and measurements.
+struct GlStats {
+    u64 batches, isolated_batches; // isolated: a primitive that had to be drawn alone
+    u64 triangles, semi_transparent;
+    u64 uploads, packs, readbacks;
+};
+extern GlStats gl_stats;

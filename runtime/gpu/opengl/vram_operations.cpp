@@ -1,0 +1,139 @@
+#include "gpu/opengl/vram_operations.h"
+
+#include "gpu/gpu.h"
+#include "gpu/opengl/batch.h"
+#include "gpu/opengl/hires_windows.h"
+#include "gpu/opengl/opengl.h"
+#include "gpu/opengl/programs.h"
+#include "gpu/opengl/vram_copies.h"
+#include "gpu/software/backend.h"
+
+#include <algorithm>
+
+// Calls work(x, y, w, h, column, row) for each piece of a rectangle that crosses no edge of VRAM; column and
+// row say where in the rectangle it begins.
+template <typename Work> static void for_pieces(i32 x, i32 y, i32 w, i32 h, Work work) {
+    for (i32 row = 0; row < h;) {
+        const i32 top = (y + row) & 511, rows = std::min(h - row, VRAM_HEIGHT - top);
+        for (i32 column = 0; column < w;) {
+            const i32 left = (x + column) & 1023, columns = std::min(w - column, VRAM_WIDTH - left);
+            work(left, top, columns, rows, column, row);
+            column += columns;
+        }
+        row += rows;
+    }
+}
+
+void gl_fill_surfaces(i32 x, i32 y, i32 w, i32 h, u16 colour) {
+    gl_sync_vram();
+    const auto part = [=](i32 shift) { return (float)(colour >> shift & 31) * 8 / 255; };
+    gl.ClearColor(part(0), part(5), part(10), colour & 0x8000 ? 1 : 0);
+    for_pieces(x, y, std::min<i32>(w, VRAM_WIDTH), std::min<i32>(h, VRAM_HEIGHT),
+               [](i32 left, i32 top, i32 columns, i32 rows, i32, i32) {
+                   gl_for_surfaces([=](const GlSurface& surface) {
+                       surface.draw_to();
+                       gl_clip(surface.place(left, top, columns, rows));
+                       gl.Clear(GL_COLOR_BUFFER_BIT);
+                   });
+                   gl_note_drawn({left, top, left + columns - 1, top + rows - 1}, false);
+               });
+}
+
+// The rows being copied, at the scale of the surface that they go to.
+static struct {
+    GLuint texture, framebuffer;
+    i32 width, height;
+} scratch;
+
+void gl_delete_copy_scratch() {
+    gl.DeleteFramebuffers(1, &scratch.framebuffer);
+    gl.DeleteTextures(1, &scratch.texture);
+    scratch = {};
+}
+
+static void size_scratch(i32 width, i32 height) {
+    if (scratch.width >= width && scratch.height >= height) return;
+    scratch.width = std::max(scratch.width, width);
+    scratch.height = std::max(scratch.height, height);
+    if (!scratch.texture) {
+        scratch.texture = gl_create_texture(UNIT_SURFACE, GL_NEAREST);
+        gl.GenFramebuffers(1, &scratch.framebuffer);
+    }
+    gl_use_texture(UNIT_SURFACE, scratch.texture);
+    gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, scratch.width, scratch.height, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                  nullptr);
+    gl_draw_to(scratch.framebuffer, {0, 0, scratch.width, scratch.height});
+    gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, scratch.texture, 0);
+}
+
+// Takes a piece of VRAM into the scratch texture at `scale`: from the whole, then sharper where a window has
+// it.
+static void take_piece(i32 scale, i32 x, i32 y, i32 w, i32 h, i32 column, i32 row) {
+    gl_clip_nothing();
+    const auto take = [=](const GlSurface& surface) {
+        const i32 left = std::max(x, surface.first_column),
+                  right = std::min(x + w, surface.first_column + surface.columns);
+        if (left >= right) return;
+        const i32 from = (left - surface.first_column) * surface.scale,
+                  to = (right - surface.first_column) * surface.scale;
+        const i32 at = (column + left - x) * scale, end = (column + right - x) * scale;
+        gl_read_from(surface.framebuffer);
+        gl.BlitFramebuffer(from, y * surface.scale, to, (y + h) * surface.scale, at, row * scale, end,
+                           (row + h) * scale, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    };
+    take(gl_vram_surface);
+    for (i32 i = 0; i < gl_hires_window_count; i++) take(gl_hires_windows[i]);
+}
+
+static void put_piece(const GlSurface& surface, i32 x, i32 y, i32 w, i32 h, i32 column, i32 row) {
+    const GlRect target = surface.place(x, y, w, h);
+    if (!target.w) return;
+    gl_clip(target);
+    gl.Uniform2i(gl_programs.copy.offset, (column - x + surface.first_column) * surface.scale,
+                 (row - y) * surface.scale);
+    const auto pass = [](GlTexels texels, GlStencil stencil) {
+        gl_set_stencil(stencil);
+        gl.Uniform1i(gl_programs.copy.texels, texels);
+        gl_draw_everywhere();
+    };
+    if (!sw_mask_check) return pass(ALL_TEXELS, NO_STENCIL);
+    pass(UNMASKED_TEXELS, sw_mask_set ? STENCIL_RESPECT_AND_PROTECT : STENCIL_RESPECT);
+    pass(MASKED_TEXELS, STENCIL_RESPECT_AND_PROTECT);
+}
+
+static void copy_rows(const GlSurface& surface, i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
+    const i32 scale = surface.scale;
+    size_scratch(w * scale, h * scale);
+    gl_draw_to(scratch.framebuffer, {0, 0, scratch.width, scratch.height});
+    for_pieces(sx, sy, w, h, [&](i32 x, i32 y, i32 columns, i32 rows, i32 column, i32 row) {
+        take_piece(scale, x, y, columns, rows, column, row);
+    });
+    surface.draw_to();
+    gl_use_texture(UNIT_SURFACE, scratch.texture);
+    gl_use_program(gl_programs.copy.program);
+    gl.Uniform1i(gl_programs.copy.set_mask, sw_mask_set != 0);
+    for_pieces(dx, dy, w, h, [&](i32 x, i32 y, i32 columns, i32 rows, i32 column, i32 row) {
+        put_piece(surface, x, y, columns, rows, column, row);
+    });
+}
+
+// The console copies row by row, so a copy onto rows below reads what it has written: as many rows at a time
+// as lie between the two. Nor may the scratch texture grow without end.
+void gl_copy_on_surfaces(i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
+    constexpr i32 SCRATCH_PIXELS = 2048 * 2048;
+    gl_sync_vram();
+    if (sw_mask_check) gl_renew_stencil();
+    gl_set_blend(NO_BLEND);
+    w = std::min<i32>(w, VRAM_WIDTH);
+    const i32 below = (dy - sy) & 511,
+              scale = gl_hires_window_count ? gl_hires_windows[0].scale : gl_vram_surface.scale;
+    const i32 band =
+        std::min(below ? below : VRAM_HEIGHT, std::max(SCRATCH_PIXELS / (VRAM_WIDTH * scale * scale), 1));
+    for (i32 row = 0; row < h; row += band)
+        gl_for_surfaces([=](const GlSurface& surface) {
+            copy_rows(surface, sx, sy + row, dx, dy + row, w, std::min(band, h - row));
+        });
+    for_pieces(dx, dy, w, h, [](i32 x, i32 y, i32 columns, i32 rows, i32, i32) {
+        gl_note_drawn({x, y, x + columns - 1, y + rows - 1}, sw_mask_check != 0);
+    });
+}

@@ -1,0 +1,8 @@
+// The GPU's fills and copies on the surfaces. Rectangles wrap at VRAM's edges.
+#pragma once
+
+#include "base/types.h"
+
+void gl_fill_surfaces(i32 x, i32 y, i32 w, i32 h, u16 colour);
+void gl_copy_on_surfaces(i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h);
+void gl_delete_copy_scratch();
