@@ -20,15 +20,18 @@ sdl_packages=(
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 
+install_packages() {
+  echo "Installing:" "$@"
+  as_root apt-get update -q
+  as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "$@"
+}
+
 install_missing() {
   local missing
   missing=$(comm -23 <(printf '%s\n' "$@" | sort) \
     <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' 2>/dev/null | sed -n 's/^ii *//p' | sort -u))
-  [ -n "$missing" ] || return 0
-  echo "Installing:" $missing
-  as_root apt-get update -q
   # shellcheck disable=SC2086
-  as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing
+  [ -z "$missing" ] || install_packages $missing
 }
 
 # fetch_sources FOLDER RELEASE PACKAGE...: signed source packages of a later release, unpacked into the folder through
@@ -52,26 +55,36 @@ EOF
   (cd "$work" && apt-get -q "${own_lists[@]}" source --only-source "$@")
 }
 
-build_dependency() {
-  local source=$1 prefix=$2
-  shift 2
-  cmake -G Ninja -S "$source" -B "$source/build-here" -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX="$prefix" "$@"
-  cmake --build "$source/build-here"
-  cmake --install "$source/build-here"
-}
-
-# Debian 12 lacks SDL3 and libchdr: they are built once into a per-user folder.
-build_own_dependencies() {
-  local prefix=$1 work
-  install_missing "${sdl_packages[@]}"
+build_package() {
+  local prefix=$1 release=$2 package=$3 work source
+  shift 3
+  [ "$package" != libsdl3 ] || install_missing "${sdl_packages[@]}"
   mkdir -p "$(dirname "$prefix")"
   work=$(mktemp -d "$(dirname "$prefix")/building.XXXXXX")
-  fetch_sources "$work" trixie libsdl3 libchdr
-  build_dependency "$work"/libsdl3-*/ "$work/installed" -DSDL_TESTS=OFF -DSDL_EXAMPLES=OFF
-  build_dependency "$work"/libchdr-*/ "$work/installed" -DWITH_SYSTEM_ZLIB=ON -DWITH_SYSTEM_ZSTD=ON
+  fetch_sources "$work" "$release" "$package"
+  source=$(echo "$work/$package"-*/)
+  cmake -G Ninja -S "$source" -B "$work/build" -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX="$work/installed" "$@"
+  cmake --build "$work/build"
+  cmake --install "$work/build"
   rm -rf "$prefix"
   mv "$work/installed" "$prefix"
   rm -rf "$work"
+}
+
+is_recent() { [[ $1 == [0-9]* ]] && dpkg --compare-versions "$1" ge "$2"; }
+
+# need_library PACKAGE VERSION RELEASE ARGUMENT...: PACKAGE-dev in at least this version; where this Debian has none,
+# the later release's sources, built once into a per-user folder with these cmake arguments.
+need_library() {
+  local package=$1 version=$2 release=$3 prefix="$cache/$1-$2"
+  shift 3
+  is_recent "$(dpkg-query -W -f '${Version}' "$package-dev" 2>/dev/null || true)" "$version" && return
+  if [ ! -d "$prefix" ] && is_recent "$(apt-cache policy "$package-dev" | sed -n 's/^ *Candidate: //p')" "$version"; then
+    install_packages "$package-dev"
+    return
+  fi
+  [ -d "$prefix" ] || build_package "$prefix" "$release" "$package" "$@"
+  export CMAKE_PREFIX_PATH="$prefix${CMAKE_PREFIX_PATH:+:$CMAKE_PREFIX_PATH}"
 }
 
 # The launcher's Dear ImGui is newer than Debian 13's; the build compiles it from these sources.
@@ -88,15 +101,9 @@ install_missing "${packages[@]}"
 cache="${XDG_CACHE_HOME:-$HOME/.cache}/pindle-dashmire"
 export IMGUI_SOURCES="$cache/imgui-1"
 [ -d "$IMGUI_SOURCES" ] || fetch_imgui
-if ! dpkg-query -W libsdl3-dev libchdr-dev >/dev/null 2>&1; then
-  if apt-cache show libsdl3-dev libchdr-dev >/dev/null 2>&1; then
-    install_missing libsdl3-dev libchdr-dev
-  else
-    own_dependencies="$cache/dependencies-1"
-    [ -d "$own_dependencies" ] || build_own_dependencies "$own_dependencies"
-    export CMAKE_PREFIX_PATH="$own_dependencies${CMAKE_PREFIX_PATH:+:$CMAKE_PREFIX_PATH}"
-  fi
-fi
+# Debian 12 lacks SDL3, and up to Debian 13 libchdr trusts damaged images.
+need_library libsdl3 3.2 trixie -DSDL_TESTS=OFF -DSDL_EXAMPLES=OFF
+need_library libchdr 0.3 forky -DWITH_SYSTEM_ZLIB=ON -DWITH_SYSTEM_ZSTD=ON
 
 preset=${BUILD_PRESET:-default}
 case $preset in

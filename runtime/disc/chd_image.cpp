@@ -1,18 +1,14 @@
 // Lays a CHD's tracks out as runs of sectors, and keeps the hunks read last.
 #include "disc/chd_image.h"
 
+#include "disc/chd_checks.h"
+
 #include <libchdr/chd.h>
 
 #include <strings.h>
 
 #include <algorithm>
 #include <cstring>
-
-enum {
-    FRAME_BYTES = 2448, // a sector and its 96 subchannel bytes
-    HUNK_BYTES_MAX = 1 << 20,
-    DISC_FRAMES_MAX = 450000, // 99:59:74 is the last time a disc can hold
-};
 
 static const ChdTrackType TRACK_TYPES[] = {
     {"MODE1", 0, 0, 0},       {"MODE1_RAW", 1, 16, 0},     {"MODE2", 0, 8, 0},      {"MODE2_FORM1", 0, 0, 0},
@@ -88,16 +84,16 @@ static int read_track_list(ChdImage* image, u64 stored_frames, std::vector<DiscT
 std::unique_ptr<ChdImage> chd_image_open(const std::filesystem::path& path, std::vector<DiscTrack>* tracks) {
     auto image = std::make_unique<ChdImage>();
     tracks->clear();
-    if (chd_open(path.c_str(), CHD_OPEN_READ, nullptr, &image->handle) != CHDERR_NONE) {
+    if (!chd_file_is_sound(path) ||
+        chd_open(path.c_str(), CHD_OPEN_READ, nullptr, &image->handle) != CHDERR_NONE) {
         image->handle = nullptr;
         return nullptr;
     }
     const chd_header* header = chd_get_header(image->handle);
-    if (!header || !header->hunkbytes || header->hunkbytes % FRAME_BYTES ||
-        header->hunkbytes > HUNK_BYTES_MAX)
-        return nullptr;
+    const bool map_unpacked = header && header->version == 5 && header->compression[0] != CHD_CODEC_NONE;
+    if (!header || (map_unpacked && !chd_map_is_sound(header->rawmap, header->hunkcount))) return nullptr;
     image->hunk_bytes = header->hunkbytes;
-    image->frames_per_hunk = header->hunkbytes / FRAME_BYTES;
+    image->frames_per_hunk = header->hunkbytes / CHD_FRAME_BYTES;
     if (read_track_list(image.get(), (u64)header->totalhunks * image->frames_per_hunk, tracks)) return image;
     tracks->clear();
     return nullptr;
@@ -136,7 +132,7 @@ static const u8* read_frame(ChdImage* image, const ChdTrack& run, u32 lba) {
     if (!run.stored) return gap;
     const u64 frame = run.frame + (lba - run.first_lba);
     const u8* hunk = read_hunk(image, (u32)(frame / image->frames_per_hunk));
-    return hunk ? hunk + frame % image->frames_per_hunk * FRAME_BYTES : nullptr;
+    return hunk ? hunk + frame % image->frames_per_hunk * CHD_FRAME_BYTES : nullptr;
 }
 
 static void copy_sample_bytes_swapped(u8* out, const u8* from, u32 length) {
