@@ -9,6 +9,8 @@
 #include <string>
 
 extern std::string executable_folder; // empty until start-up has set it
+
+std::string wrap_lines(std::string_view text, size_t columns);
 #endif
 
 C_LINKAGE_BEGIN
@@ -20,6 +22,8 @@ extern u64 frame_number; // host frames; advanced by the frame pump alone
 extern u32 present_slow_count;
 extern i32 present_vsync_disabled;
 
+// On standard error, and in a window unless headless. Long lines are broken.
 void show_message(const char* title, const char* text);
+extern u32 messages_shown;
 
 C_LINKAGE_END

@@ -13,7 +13,7 @@ struct ReportText {
     int length = 0;
 
     void add(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    int add_list(const char* format, va_list arguments); // returns what vsnprintf does
+    int add_list(const char* format, va_list arguments); // returns how long the text is, uncut
     void add_hex(const u8* bytes, u32 count);
     // "name":{...} with the bytes of main RAM or the scratchpad that stand at a guest address.
     void add_ram_peek(const char* name, u32 address, u32 bytes);

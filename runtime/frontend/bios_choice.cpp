@@ -67,16 +67,12 @@ int choose_bios(Startup& startup) {
     else if (image.empty())
         ask_for_bios(startup.game_name);
     if (!startup.bios.empty()) return GO_ON;
-    fprintf(stderr, "vantrel: no BIOS selected; exiting.\n");
-    return 1;
+    return refuse("no BIOS selected; exiting.");
 }
 
 int load_bios(Startup& startup) {
     printf("vantrel runtime: loading BIOS from %s\n", startup.bios.c_str());
-    if (!activate_bios({startup.bios})) {
-        fprintf(stderr, "vantrel: BIOS activate failed for %s\n", startup.bios.c_str());
-        return 1;
-    }
+    if (!activate_bios({startup.bios})) return refuse("BIOS activate failed for " + startup.bios.string());
     load_bios_file(startup.bios.c_str());
     return GO_ON;
 }

@@ -96,8 +96,7 @@ int read_game_description(Startup& startup) {
         startup.game = load_game_config(startup.description);
         hand_over_description(startup);
     } catch (const std::exception& error) {
-        fprintf(stderr, "vantrel: failed to load --game %s: %s\n", startup.description.c_str(), error.what());
-        return 1;
+        return refuse("failed to load --game " + startup.description.string() + ": " + error.what());
     }
     return GO_ON;
 }
@@ -163,11 +162,7 @@ int prepare_card_folder(Startup& startup) {
         resolve_beside_executable(startup.program, startup.options.memcard_dir).lexically_normal();
     std::error_code error;
     fs::create_directories(folder, error);
-    if (error) {
-        fprintf(stderr, "vantrel: cannot create --memcard-dir %s: %s\n", folder.c_str(),
-                error.message().c_str());
-        return 1;
-    }
+    if (error) return refuse("cannot create --memcard-dir " + folder.string() + ": " + error.message());
     printf("vantrel: CLI writable-state directory = %s\n", folder.c_str());
     startup.card_folder = folder;
     for (MemoryCardChoice& card : startup.cards) card.path.clear(); // both cards live there

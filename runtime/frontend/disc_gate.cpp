@@ -124,6 +124,5 @@ int choose_disc(Startup& startup) {
                                  " disc image (.cue / .bin / .img / .iso / .car / .chd)",
                              "--disc");
     if (!startup.has_game()) return GO_ON;
-    fprintf(stderr, "vantrel: no disc image selected; exiting.\n");
-    return 1;
+    return refuse("no disc image selected; exiting.");
 }

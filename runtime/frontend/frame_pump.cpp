@@ -28,8 +28,7 @@ bool low_latency_input = true;
 
 [[noreturn]] static void end_program(const char* origin) {
     if (origin) set_exit_origin(origin);
-    runtime_shutdown();
-    exit(0);
+    exit(runtime_shutdown());
 }
 
 static void handle_events() {

@@ -1,6 +1,7 @@
 // The last steps before the guest's first instruction, the run itself, and what is left to do if it ever
 // comes back.
 #include "base/environment.h"
+#include "base/host_services.h"
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"
 #include "board/interrupts.h"
@@ -14,6 +15,7 @@
 #include "processor/game_entry.h"
 #include "processor/precise_slices.h"
 #include "processor/scheduler.h"
+#include "reports/exit_deadline.h"
 #include "reports/exit_trace.h"
 #include "reports/fatal_stop.h"
 #include "reports/freeze_dump.h"
@@ -21,16 +23,29 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
 static CpuContext machine; // the one of the run
+
+// The first of the program's ends saves; the other, which may come from a thread of its own, waits for it.
+static int save_everything() {
+    static std::mutex saving;
+    static bool saved;
+    const std::lock_guard lock(saving);
+    if (!saved) game_options_save();
+    saved = true;
+    memcard_flush_all();
+    return *memcard_unsaved() ? 1 : 0;
+}
 
 int open_memory_cards(Startup& startup) {
     const MemoryCardChoice(&cards)[2] = startup.cards;
     const MemcardPaths paths = {cards[0].path.c_str(), cards[0].enabled, cards[1].path.c_str(),
                                 cards[1].enabled};
     memcard_open_files(startup.card_folder.c_str(), &paths);
-    atexit(memcard_flush_all);
-    atexit(game_options_save);
+    if (*memcard_trouble()) show_message("Memory Card", memcard_trouble());
+    atexit([] { save_everything(); });
+    save_before_exit = save_everything;
     freeze_dump_set_backend("vantrel-runtime");
     return GO_ON;
 }
@@ -80,6 +95,5 @@ int run_guest(Startup&) {
     if (env_flag("PSX_EXIT_HALT", 0))
         psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
     printf("vantrel runtime: execution completed, PC=0x%08X\n", machine.resume_pc);
-    runtime_shutdown();
-    return 0;
+    return runtime_shutdown();
 }

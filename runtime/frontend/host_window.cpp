@@ -17,6 +17,7 @@
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
 #include "ports/memory_cards.h"
+#include "reports/fatal_stop.h"
 
 #include <SDL3/SDL.h>
 
@@ -187,9 +188,24 @@ int open_host(Startup& startup) {
     return GO_ON;
 }
 
-void runtime_shutdown() {
-    rewind_shutdown();
+// A player who asked by a signal doesn't wait for an answer to a message.
+static int save_cards() {
     memcard_flush_all();
+    if (!*memcard_unsaved()) return 0;
+    if (!exit_requested) {
+        const std::string text =
+            std::string(memcard_unsaved()) +
+            "\n\nMake room for it or let the program write there before you close this message: "
+            "then it is tried once more. Otherwise the last saves are lost.";
+        show_message("Memory Card Not Saved", text.c_str());
+        memcard_flush_all();
+    }
+    return *memcard_unsaved() ? 1 : 0;
+}
+
+int runtime_shutdown() {
+    rewind_shutdown();
+    const int status = save_cards();
     overlay_shutdown();
     close_audio();
     close_software_presenter();
@@ -197,4 +213,5 @@ void runtime_shutdown() {
     SDL_DestroyWindow(sdl_window);
     sdl_window = nullptr;
     SDL_Quit();
+    return status;
 }

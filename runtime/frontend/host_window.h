@@ -21,5 +21,6 @@ WindowSize first_window_size(i32 wanted_width, i32 aspect_num, i32 aspect_den, i
 
 int window_set_mode(SDL_Window* window, u32 mode); // 0, or -1 when the display refuses
 
-// Writes what is unsaved and releases every host resource. The program ends right after it.
-void runtime_shutdown();
+// Writes what is unsaved, tells the player when that fails, and releases every host resource. The program
+// ends right after it, with this status.
+int runtime_shutdown();

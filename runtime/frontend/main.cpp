@@ -1,4 +1,5 @@
 // The program: start-up's steps in their order, the last of which runs the guest.
+#include "base/host_services.h"
 #include "frontend/startup.h"
 #include "reports/fatal_stop.h"
 
@@ -26,6 +27,7 @@ int main(int argc, char** argv) {
     netplay_config_from_env(startup.netplay);
     read_command_line(argc, argv, startup.options, startup.netplay);
     for (auto step : steps) {
+        messages_before_step = messages_shown;
         const int status = step(startup);
         if (status != GO_ON) return status;
         if (exit_requested) return 0;

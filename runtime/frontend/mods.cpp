@@ -29,19 +29,16 @@ int set_up_overlays(Startup& startup) {
     try {
         std::rethrow_exception(failure);
     } catch (const std::exception& error) {
-        fprintf(stderr, "vantrel: overlay cache init failed: %s\n", error.what());
+        return refuse(std::string("overlay cache init failed: ") + error.what());
     }
-    return 1;
 }
 
 int activate_mods(Startup& startup) {
     const bool netplay = startup.netplay.enabled;
     std::string error;
     if (!(netplay ? mod_runtime_clear_for_netplay(error) : mod_runtime_activate(startup.disc, error))) {
-        fprintf(stderr, "vantrel: %s: %s\n",
-                netplay ? "cannot clear mods for netplay" : "cannot launch with selected mods",
-                error.c_str());
-        return 1;
+        return refuse((netplay ? "cannot clear mods for netplay: " : "cannot launch with selected mods: ") +
+                      error);
     }
     ram_8mb_clear(); // a feature may ask for it again
     mod_start_features();

@@ -49,18 +49,13 @@ int refuse_netplay(Startup& startup) {
     if (!config.enabled) return GO_ON;
     const std::string refusal = startup.disc.empty() ? "" : disc_refusal(startup);
     if (startup.disc.empty())
-        fprintf(
-            stderr,
-            "vantrel: netplay refused — no verified disc TOC fingerprint (mount the supported .cue dump)\n");
-    else if (!refusal.empty())
-        fprintf(stderr, "vantrel: netplay refused — disc mount not valid for online (%s)\n", refusal.c_str());
-    else if (config.bind.empty())
-        fprintf(stderr, "vantrel: netplay refused — empty bind (bind='' peer='%s' session=%u)\n",
-                config.peer.c_str(), config.session_id);
-    else
-        fprintf(stderr,
-                "vantrel: netplay start failed (-1) — This build has no netplay: it was built without the "
-                "netplay library. (slot=%d bind=%s peer=%s)\n",
-                config.slot, config.bind.c_str(), config.peer.c_str());
-    return 1;
+        return refuse("netplay refused — no verified disc TOC fingerprint (mount the supported .cue dump)");
+    if (!refusal.empty())
+        return refuse("netplay refused — disc mount not valid for online (" + refusal + ")");
+    if (config.bind.empty())
+        return refuse("netplay refused — empty bind (bind='' peer='" + config.peer +
+                      "' session=" + std::to_string(config.session_id) + ")");
+    return refuse("netplay start failed (-1) — This build has no netplay: it was built without the netplay "
+                  "library. (slot=" +
+                  std::to_string(config.slot) + " bind=" + config.bind + " peer=" + config.peer + ")");
 }

@@ -70,5 +70,10 @@ int prepare_save_states(Startup& startup);
 int arm_traces(Startup& startup);
 int run_guest(Startup& startup);
 
+// Ends start-up: the line for the terminal, also in a window when nobody sees one and the step has shown
+// none. Gives the exit status.
+int refuse(const std::string& line);
+extern u32 messages_before_step;
+
 // How to name a file that start-up could not find: the prompt says what for, the option where.
 void explain_missing_file(const std::string& prompt, const char* option);

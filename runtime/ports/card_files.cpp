@@ -11,6 +11,7 @@
 #include <thread>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -41,39 +42,92 @@ static bool write_image(int file, const u8* image) {
     return true;
 }
 
-CardFile card_file_read(const char* path, u8* image, std::string& reason) {
-    const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (file < 0) {
+void card_file_unlock(int& lock) {
+    if (lock >= 0) close(lock);
+    lock = -1;
+}
+
+static bool locked_by_another(int file) {
+    return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
+static bool still_named(int file, const char* path) {
+    struct stat opened, named;
+    return fstat(file, &opened) != 0 || stat(path, &named) != 0 ||
+           (opened.st_dev == named.st_dev && opened.st_ino == named.st_ino);
+}
+
+// Who saves puts a new file in the card's place, so the one that was opened may be out of use when it is
+// locked. A program that is just ending gets half a second to let go.
+static int open_locked(const char* path, bool& in_use) {
+    for (int tries = 0;; tries++) {
+        const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+        if (file < 0) return -1;
+        in_use = locked_by_another(file);
+        if (tries == 5 || (!in_use && still_named(file, path))) return file;
+        if (in_use) usleep(100000);
+        close(file);
+    }
+}
+
+static std::string read_image(int file, u8* image) {
+    struct stat status;
+    if (fstat(file, &status) != 0) return last_error();
+    if (!S_ISREG(status.st_mode)) return "it is no regular file";
+    if (status.st_size != CARD_BYTES)
+        return "a memory card is a file of 131072 bytes, this has " + std::to_string(status.st_size);
+    ssize_t count;
+    u32 done = 0;
+    while (done < CARD_BYTES && (count = read(file, image + done, CARD_BYTES - done)) > 0) done += (u32)count;
+    return done == CARD_BYTES ? "" : "it can't be read whole";
+}
+
+// What killed programs left beside the card. Whoever still writes one holds its lock.
+static void remove_leftovers(const std::filesystem::path& card) {
+    const std::string start = card.filename().string() + ".tmp";
+    std::error_code error;
+    for (std::filesystem::directory_iterator
+             entry(card.parent_path().empty() ? "." : card.parent_path(), error),
+         end;
+         !error && entry != end; entry.increment(error)) {
+        if (!entry->path().filename().string().starts_with(start)) continue;
+        const int file = open(entry->path().c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+        if (file < 0) continue;
+        if (!locked_by_another(file)) unlink(entry->path().c_str());
+        close(file);
+    }
+}
+
+CardFile card_file_read(const char* path, u8* image, int& lock, std::string& reason) {
+    bool in_use;
+    lock = open_locked(path, in_use);
+    if (lock < 0) {
         const bool missing = errno == ENOENT;
         reason = last_error();
         return missing ? CardFile::missing : CardFile::unusable;
     }
-    struct stat status;
-    u32 done = 0;
-    if (fstat(file, &status) != 0) {
-        reason = last_error();
-    } else if (!S_ISREG(status.st_mode)) {
-        reason = "it is no regular file";
-    } else if (status.st_size != CARD_BYTES) {
-        reason = "a memory card is a file of 131072 bytes, this has " + std::to_string(status.st_size);
-    } else {
-        ssize_t count;
-        while (done < CARD_BYTES && (count = read(file, image + done, CARD_BYTES - done)) > 0)
-            done += (u32)count;
-        if (done < CARD_BYTES) reason = "it can't be read whole";
+    reason = read_image(lock, image);
+    if (reason.empty() && !in_use) {
+        remove_leftovers(real_path(path));
+        return CardFile::loaded;
     }
-    close(file);
-    return done == CARD_BYTES ? CardFile::loaded : CardFile::unusable;
+    card_file_unlock(lock);
+    return reason.empty() ? CardFile::in_use : CardFile::unusable;
 }
 
-// The temporary file beside the card, written and closed.
-static bool write_beside(const std::string& temporary, const u8* image, mode_t mode, std::string& reason) {
-    const int file = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, mode);
-    bool written = file >= 0 && write_image(file, image);
-    if (!written) reason = last_error();
-    if (file >= 0 && close(file) != 0 && written) written = false, reason = last_error();
-    if (!written && file >= 0) unlink(temporary.c_str());
-    return written;
+// A new file beside the card, locked before anybody knows it, with a name of its own. Some disks tell only at
+// a close that they are full, so there is one before the lock's.
+static int write_beside(std::string& name, const u8* image, mode_t mode, std::string& reason) {
+    name += ".tmpXXXXXX";
+    const int file = mkostemp(name.data(), O_CLOEXEC);
+    if (file >= 0) fchmod(file, mode);
+    if (file >= 0 && !locked_by_another(file) && write_image(file, image) && close(dup(file)) == 0)
+        return file;
+    reason = last_error();
+    if (file < 0) return -1;
+    unlink(name.c_str());
+    close(file);
+    return -1;
 }
 
 // File systems without that flag of rename get a look first and a plain rename.
@@ -84,12 +138,15 @@ static int rename_to_new(const char* from, const char* to) {
     return rename(from, to);
 }
 
-bool card_file_create(const char* path, const u8* image, std::string& reason) {
-    const std::string real = real_path(path), temporary = real + ".tmp";
-    if (!write_beside(temporary, image, 0644, reason)) return false;
+bool card_file_create(const char* path, const u8* image, int& lock, std::string& reason) {
+    const std::string real = real_path(path);
+    std::string temporary = real;
+    lock = write_beside(temporary, image, 0644, reason);
+    if (lock < 0) return false;
     if (rename_to_new(temporary.c_str(), real.c_str()) == 0) return true;
     reason = last_error();
     unlink(temporary.c_str());
+    card_file_unlock(lock);
     return false;
 }
 
@@ -125,8 +182,8 @@ void card_file_push_later(u32 card, const char* path) {
     }).detach();
 }
 
-bool card_file_replace(const char* path, const u8* image, std::string& reason) {
-    const std::string real = real_path(path), temporary = real + ".tmp";
+bool card_file_replace(const char* path, const u8* image, int& lock, std::string& reason) {
+    const std::string real = real_path(path);
     struct stat status;
     const bool exists = stat(real.c_str(), &status) == 0;
     // Renaming would replace a file that its owner has protected from writing.
@@ -134,8 +191,16 @@ bool card_file_replace(const char* path, const u8* image, std::string& reason) {
         reason = last_error();
         return false;
     }
-    const mode_t mode = exists ? status.st_mode & 0777 : 0644;
-    const bool renamed =
-        write_beside(temporary, image, mode, reason) && rename(temporary.c_str(), real.c_str()) == 0;
-    return renamed || (exists && overwrite_in_place(real, image, reason));
+    std::string temporary = real;
+    const int file = write_beside(temporary, image, exists ? status.st_mode & 0777 : 0644, reason);
+    if (file >= 0 && rename(temporary.c_str(), real.c_str()) == 0) {
+        card_file_unlock(lock);
+        lock = file;
+        return true;
+    }
+    if (file >= 0) {
+        unlink(temporary.c_str());
+        close(file);
+    }
+    return exists && overwrite_in_place(real, image, reason);
 }

@@ -8,16 +8,22 @@
 
 enum { CARD_BYTES = 131072 };
 
-enum class CardFile { loaded, missing, unusable };
+enum class CardFile { loaded, missing, unusable, in_use };
 
-// `reason` says why the file can't be used; it is left untouched then.
-CardFile card_file_read(const char* path, u8* image, std::string& reason);
+// A card's file is locked while a program plays with it: two that write their own image over the other's
+// would lose saves. `lock` is the open file that holds the lock, -1 before there is one; saving moves it on
+// to the new file.
+void card_file_unlock(int& lock);
+
+// `reason` says why the file can't be used; it is left untouched then. A file in use by another program is
+// read, but must not be written.
+CardFile card_file_read(const char* path, u8* image, int& lock, std::string& reason);
 
 // Makes a file that must not exist yet.
-bool card_file_create(const char* path, const u8* image, std::string& reason);
+bool card_file_create(const char* path, const u8* image, int& lock, std::string& reason);
 
 // Puts the image in the file's place, without waiting for the disk.
-bool card_file_replace(const char* path, const u8* image, std::string& reason);
+bool card_file_replace(const char* path, const u8* image, int& lock, std::string& reason);
 
 // A save is many frames, each a new file. The disk is bothered once, by a thread of its own, when no write of
 // that card (0 or 1) has come for a second.

@@ -6,23 +6,34 @@
 #include "ports/port_diagnostics.h"
 #include "ports/port_state.h"
 
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
 
 #include <sys/stat.h>
 
-enum { FRAME_BYTES = 128, CARD_FRAMES = CARD_BYTES / FRAME_BYTES, CARD_PATH_BYTES = 512 };
+enum {
+    FRAME_BYTES = 128,
+    CARD_FRAMES = CARD_BYTES / FRAME_BYTES,
+    CARD_PATH_BYTES = 512,
+    WRITE_TEST_FRAME = 63
+};
 
 struct MemoryCard {
     u8 image[CARD_BYTES];
     char path[CARD_PATH_BYTES];
     i32 present;
-    i32 dirty;  // the image has changes that are not in the file
-    i32 failed; // the last write did not reach the file, and the player knows
+    i32 dirty;    // the image has changes that are not in the file
+    i32 failed;   // the last write did not reach the file, and the player knows
+    i32 borrowed; // another program has the file
 };
 
 static MemoryCard memory_cards[2];
+static int card_locks[2] = {-1, -1};
+static std::string trouble, unsaved[2];
+static std::timed_mutex writing; // the program's end may come from another thread than the guest's saves
 static void (*notice)(const char* text);
 
 // The image and its file
@@ -44,8 +55,10 @@ static void format_card(u8* image) {
     }
 }
 
+static void add_trouble(const std::string& text) { trouble += (trouble.empty() ? "" : "\n\n") + text; }
+
 static void card_absent(int number, const char* path, const char* reason) {
-    fprintf(stderr, "vantrel: memory card %d is absent: %s: %s\n", number, path, reason);
+    add_trouble("Memory card " + std::to_string(number) + " is absent: " + path + ": " + reason);
 }
 
 static bool same_file(const char* a, const char* b) {
@@ -54,16 +67,22 @@ static bool same_file(const char* a, const char* b) {
            first.st_ino == second.st_ino;
 }
 
-static bool load_or_create(MemoryCard& card, int number) {
-    std::string reason;
-    const CardFile found = card_file_read(card.path, card.image, reason);
-    if (found == CardFile::loaded) return true;
+static bool load_or_create(MemoryCard& card, int& lock, int number) {
+    std::string reason, ignored;
+    CardFile found = card_file_read(card.path, card.image, lock, reason);
     if (found == CardFile::missing) {
         format_card(card.image);
-        if (card_file_create(card.path, card.image, reason)) return true;
+        if (card_file_create(card.path, card.image, lock, reason)) return true;
+        found = card_file_read(card.path, card.image, lock,
+                               ignored); // a program that starts with this one was faster
     }
-    card_absent(number, card.path, reason.c_str());
-    return false;
+    card.borrowed = found == CardFile::in_use;
+    if (card.borrowed)
+        add_trouble("Memory card " + std::to_string(number) + " is in use by another copy of the program: " +
+                    card.path + "\nThe game can load from it, but can't save to it.");
+    else if (found != CardFile::loaded)
+        card_absent(number, card.path, reason.c_str());
+    return card.borrowed || found == CardFile::loaded;
 }
 
 static void open_card(int index, const char* folder, const char* given) {
@@ -81,18 +100,23 @@ static void open_card(int index, const char* folder, const char* given) {
     if (index == 1 && memory_cards[0].present && same_file(card.path, memory_cards[0].path)) {
         card_absent(2, card.path, "memory card 1 uses the same file");
     } else {
-        card.present = load_or_create(card, index + 1);
+        card.present = load_or_create(card, card_locks[index], index + 1);
     }
     if (!card.present) card.path[0] = 0;
 }
 
 void memcard_open_files(const char* folder, const MemcardPaths* paths) {
     memset(memory_cards, 0, sizeof memory_cards);
+    for (int& lock : card_locks) card_file_unlock(lock);
+    for (std::string& text : unsaved) text.clear();
+    trouble.clear();
     std::error_code ignored;
     if (folder && *folder) std::filesystem::create_directories(folder, ignored);
     if (!paths || paths->card1_enabled) open_card(0, folder, paths ? paths->card1 : nullptr);
     if (!paths || paths->card2_enabled) open_card(1, folder, paths ? paths->card2 : nullptr);
 }
+
+const char* memcard_trouble() { return trouble.c_str(); }
 
 void memcard_set_notice(void (*show)(const char* text)) { notice = show; }
 
@@ -103,18 +127,18 @@ static void report_save(u32 index, bool failed, const char* reason) {
     card.failed = failed;
     char text[64];
     snprintf(text, sizeof text, "Memory card %u could not be saved", index + 1);
-    if (failed)
-        fprintf(stderr, "vantrel: memory card %u could not be saved to %s: %s\n", index + 1, card.path,
-                reason);
+    unsaved[index] = failed ? std::string(text) + " to " + card.path + ": " + reason : "";
+    if (failed) fprintf(stderr, "vantrel: %s\n", unsaved[index].c_str());
     if (notice) notice(failed ? text : nullptr);
 }
 
 void memcard_flush(u32 index) {
     if (index > 1) return;
     MemoryCard& card = memory_cards[index];
-    if (!card.dirty || !card.path[0]) return;
+    const std::unique_lock lock(writing, std::chrono::milliseconds(300)); // or the disk doesn't answer
+    if (!lock || !card.dirty || !card.path[0] || card.borrowed) return;
     std::string reason;
-    card.dirty = !card_file_replace(card.path, card.image, reason);
+    card.dirty = !card_file_replace(card.path, card.image, card_locks[index], reason);
     report_save(index, card.dirty, reason.c_str());
     if (!card.dirty) card_file_push_later(index, card.path);
 }
@@ -125,6 +149,8 @@ void memcard_flush_all() {
         if (memory_cards[index].path[0]) card_file_push_to_disk(memory_cards[index].path);
     }
 }
+
+const char* memcard_unsaved() { return (unsaved[0].empty() ? unsaved[1] : unsaved[0]).c_str(); }
 
 static u8* frame_of(u32 index, u32 frame) {
     if (index > 1 || frame >= CARD_FRAMES || !memory_cards[index].present) return nullptr;
@@ -219,9 +245,11 @@ static void take_data(u8 byte, u8 reply) {
 
 // The result byte: good, bad checksum, or no such frame. The guest is told "good" even when the file could
 // not be written: the card in memory has the frame, and the next write or the program's end tries the file
-// again.
+// again. A card that will never be written refuses all but the frame that kernels write to try a card.
 static u8 store_frame(u8 checksum) {
     if (port.memcard_address >= CARD_FRAMES) return 0xFF;
+    const bool borrowed = memory_cards[port.memcard_port & 1].borrowed;
+    if (borrowed && port.memcard_address != WRITE_TEST_FRAME) return 0xFF;
     if (checksum != buffer_checksum()) return 'N';
     memcard_write_frame((u32)port.memcard_port, port.memcard_address, port.memcard_buffer);
     memcard_flush((u32)port.memcard_port);

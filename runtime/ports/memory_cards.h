@@ -11,9 +11,11 @@ struct MemcardPaths {
     i32 card2_enabled;
 };
 
-// Loads both cards, or makes the files that don't exist yet. A card that can't be used stays absent, and a
-// line says why.
+// Loads both cards, or makes the files that don't exist yet. A card that can't be used stays absent; one that
+// another program plays with can be read, but takes no save.
 void memcard_open_files(const char* folder, const MemcardPaths* paths);
+// What of that the player must know, a sentence or two for each card; empty when all is well.
+const char* memcard_trouble();
 
 // Each answers -1 (or 0 bytes) for a card or frame that isn't there.
 i32 memcard_read_frame(u32 card, u32 frame, u8* out);
@@ -22,9 +24,12 @@ i32 memcard_present(u32 card);
 i32 memcard_info(u32 card, const char** path, u16* first_bytes, i32* present, i32* dirty);
 u32 memcard_copy_out(u32 card, u32 offset, u32 length, u8* out);
 
-// Writes a changed card to its file; the second also waits until both are on the disk. For the program's end.
+// Writes a changed card to its file; the second also waits until both are on the disk. For the program's end,
+// and for any thread.
 void memcard_flush(u32 card);
 void memcard_flush_all();
+// Which card's last changes are in no file, where and why; empty when all is saved.
+const char* memcard_unsaved();
 
 // Told when a save could not reach its file, beside the line on standard error, and null when the card is
 // safe again.

@@ -11,11 +11,14 @@
 #include "processor/interpreter.h"
 #include "processor/later_services.h"
 #include "processor/recompiled/generated_module.h"
+#include "reports/exit_deadline.h"
 #include "reports/freeze_dump.h"
 #include "reports/memory_samples.h"
 #include <algorithm>
+#include <chrono>
+#include <mutex>
+#include <pthread.h>
 #include <stdarg.h>
-#include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 #include <time.h>
@@ -24,6 +27,8 @@
 const char* fatal_reason;
 const char* exit_origin = "unknown";
 volatile sig_atomic_t exit_requested;
+
+enum { REPORT_SECONDS = 5 };
 
 static u8 fatal_stopped;
 static char report_buffer[8 << 20];
@@ -65,12 +70,21 @@ u32 report_jal_target(u32 return_address) {
     return opcode == 2 || opcode == 3 ? (call & 0xF0000000) | (word & 0x03FFFFFF) << 2 : 0;
 }
 
+// gmtime_r takes the lock of the time zones, which the crashed code may hold.
+static void write_timestamp(char* buffer, int size) {
+    using namespace std::chrono;
+    const sys_seconds now{seconds{time(nullptr)}};
+    const sys_days day = floor<days>(now);
+    const year_month_day date = day;
+    const hh_mm_ss clock{now - day};
+    ReportText{buffer, size}.add("%04d-%02u-%02uT%02d:%02d:%02dZ", (int)date.year(), (unsigned)date.month(),
+                                 (unsigned)date.day(), (int)clock.hours().count(),
+                                 (int)clock.minutes().count(), (int)clock.seconds().count());
+}
+
 static void report_header(const char* reason) {
     char text[384], degraded[640], timestamp[32];
-    const time_t now = time(nullptr);
-    tm utc;
-    gmtime_r(&now, &utc);
-    strftime(timestamp, sizeof timestamp, "%Y-%m-%dT%H:%M:%SZ", &utc);
+    write_timestamp(timestamp, sizeof timestamp);
     escaped(text, sizeof text, reason, 0);
     const InterpRunFault& fault = interp_run_fault;
     report_printf(
@@ -223,10 +237,21 @@ void psx_fatal_halt(const char* reason) {
     exit(1);
 }
 
+// A disk that doesn't answer must not keep a crashed program.
+static void end_process_after(u32 seconds) {
+    ::signal(SIGALRM, SIG_DFL);
+    sigset_t alarm_signal;
+    sigemptyset(&alarm_signal);
+    sigaddset(&alarm_signal, SIGALRM);
+    pthread_sigmask(SIG_UNBLOCK, &alarm_signal, nullptr);
+    alarm(seconds);
+}
+
 void on_crash_signal(int signal) {
     static char reason[64];
-    snprintf(reason, sizeof reason, "signal_%d", signal);
+    ReportText{reason, sizeof reason}.add("signal_%d", signal);
     ::signal(signal, SIG_DFL); // a crash in here ends the process
+    end_process_after(REPORT_SECONDS);
     write_last_run_report(reason);
     if (!fatal_reason) fatal_reason = reason;
     write_freeze_dump(reason);
@@ -235,12 +260,17 @@ void on_crash_signal(int signal) {
 
 void on_exit_signal(int signal) {
     exit_origin = signal == SIGINT ? "signal_sigint" : signal == SIGTERM ? "signal_sigterm" : "signal_soft";
-    if (exit_requested) _exit(0); // asked twice: don't wait for a frame that may never come
     exit_requested = 1;
+    exit_deadline_begin();
 }
 
+// The thread that watches over the exit may come here, too. The first one writes, the other waits for it.
 void on_atexit_report() {
-    if (!fatal_reason) write_last_run_report("atexit");
+    static std::mutex writing;
+    static bool written;
+    const std::lock_guard lock(writing);
+    if (!fatal_reason && !written) write_last_run_report("atexit");
+    written = true;
 }
 
 void install_crash_handlers() {
@@ -259,4 +289,5 @@ void install_crash_handlers() {
     sigaction(SIGUSR1, &leave, nullptr);
     sigaction(SIGABRT, &crash, nullptr);
     atexit(on_atexit_report);
+    exit_deadline_arm();
 }

@@ -9,8 +9,8 @@ C_LINKAGE_BEGIN
 
 extern const char* fatal_reason; // null while the run is healthy
 extern const char* exit_origin;
-// Set by SIGINT, SIGTERM and SIGUSR1. Start-up and the frame pump look at it and end the program with
-// status 0 from a point where nothing is half written.
+// Set by SIGINT, SIGTERM and SIGUSR1. Start-up and the frame pump look at it and end the program from a point
+// where nothing is half written; exit_deadline.h ends it when none of them does.
 extern volatile sig_atomic_t exit_requested;
 
 void psx_fatal_halt(const char* reason) __attribute__((noreturn));

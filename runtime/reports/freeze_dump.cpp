@@ -94,9 +94,9 @@ void add_cpu() {
 
 int freeze_dump_name(char* buffer, int size, const char* backend, i64 epoch, u32 sequence) {
     if (!buffer || size <= 0 || !backend) return 0;
-    const int wanted =
-        snprintf(buffer, size, "psx_freeze_dump_%s_%lld_%u.json", backend, (long long)epoch, sequence);
-    return wanted > 0 && wanted < size;
+    ReportText name = {buffer, size};
+    name.add("psx_freeze_dump_%s_%lld_%u.json", backend, (long long)epoch, sequence);
+    return name.length < size - 1;
 }
 
 void freeze_dump_set_backend(const char* name) {

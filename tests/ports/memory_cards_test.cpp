@@ -4,6 +4,7 @@
 #include "port_talk.h"
 #include "support/temp_folder.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <random>
 
 #include <sys/mount.h>
@@ -28,6 +30,13 @@ struct MemoryCards : testing::Test {
 
     void open(const MemcardPaths* paths = nullptr) { memcard_open_files(folder.c_str(), paths); }
     std::string card(int number) { return folder + "/card" + std::to_string(number) + ".mcd"; }
+    std::string files() {
+        std::vector<std::string> names;
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder))
+            names.push_back(entry.path().filename().string() + " ");
+        std::sort(names.begin(), names.end());
+        return std::accumulate(names.begin(), names.end(), std::string());
+    }
 
     const TempFolder temporary;
     const std::string folder = temporary.path;
@@ -92,7 +101,7 @@ TEST_F(MemoryCards, NewCardIsFormatted) {
     EXPECT_EQ(image.substr(63 * 128, 128), image.substr(0, 128));
     EXPECT_EQ(image.substr(128, 10), std::string("\xA0\0\0\0\0\0\0\0\xFF\xFF", 10));
     EXPECT_EQ((u8)image[64 * 128], 0xFF);
-    EXPECT_FALSE(fs::exists(card(1) + ".tmp"));
+    EXPECT_EQ(files(), "card1.mcd card2.mcd ");
 }
 
 TEST_F(MemoryCards, UnusableFilesStayAsTheyAre) {
@@ -134,6 +143,38 @@ TEST_F(MemoryCards, LinkedCardKeepsItsLinkAndItsRights) {
     EXPECT_TRUE(fs::is_symlink(card(1)));
     EXPECT_EQ(read_file(real)[70 * 128], 9);
     EXPECT_EQ(fs::status(real).permissions(), fs::perms(0600));
+}
+
+// Two players on one card, each with an image of their own, would undo each other's saves.
+TEST_F(MemoryCards, SecondProgramReadsTheCardButLeavesItAlone) {
+    int started[2];
+    ASSERT_EQ(pipe(started), 0);
+    const pid_t first = fork();
+    if (!first) {
+        open();
+        transcript(0, write_command(70, 5));
+        if (write(started[1], "x", 1) != 1) _exit(1);
+        pause();
+    }
+    char byte;
+    ASSERT_EQ(read(started[0], &byte, 1), 1);
+    open();
+    EXPECT_THAT(memcard_trouble(),
+                testing::HasSubstr("Memory card 1 is in use by another copy of the program"));
+    u8 frame[128];
+    EXPECT_EQ(memcard_read_frame(0, 70, frame), 0);
+    EXPECT_EQ(frame[0], 5);
+    EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("FF."))
+        << "the game must learn that nothing is saved";
+    EXPECT_TRUE(transcript(0, write_command(63, 9)).ends_with("47."));
+    memcard_flush_all();
+    EXPECT_EQ(read_file(card(1))[70 * 128], 5);
+
+    kill(first, SIGKILL);
+    waitpid(first, nullptr, 0);
+    open();
+    EXPECT_STREQ(memcard_trouble(), "");
+    EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("47."));
 }
 
 static std::string shown;
@@ -211,5 +252,25 @@ TEST_F(MemoryCards, KilledWhileSavingLeavesOldOrNewFramesOnly) {
             last = frame[0];
             if (at == 64) newest = last;
         }
+    }
+    EXPECT_EQ(files(), "card1.mcd card2.mcd ") << "what the kills left beside the cards";
+}
+
+// Both start and save at the same moment and both are killed: the card has to stay whole.
+TEST_F(MemoryCards, TwoProgramsKilledTogetherLeaveTheCardWhole) {
+    std::mt19937 random(4);
+    for (int round = 0; round < 60; round++) {
+        if (round % 4 == 0) fs::remove(card(1)); // they also make it together
+        pid_t players[2];
+        for (pid_t& player : players) {
+            player = fork();
+            if (player) continue;
+            open();
+            for (u8 value = 0;; value++) transcript(0, write_command(70, value));
+        }
+        usleep(2000 + random() % 6000);
+        for (pid_t player : players) kill(player, SIGKILL);
+        for (pid_t player : players) waitpid(player, nullptr, 0);
+        ASSERT_TRUE(!fs::exists(card(1)) || fs::file_size(card(1)) == 131072) << "round " << round;
     }
 }

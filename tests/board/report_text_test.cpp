@@ -1,0 +1,38 @@
+// Reports are formatted without the C library, which is the judge here.
+#include "board/report_text.h"
+
+#include "base/host_services.h"
+
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <cstdio>
+#include <cstring>
+
+template <typename... Values> static void expect_as_printf(const char* format, Values... values) {
+    for (int size : {200, 12, 1}) {
+        char expected[200], written[200];
+        snprintf(expected, (size_t)size, format, values...);
+        ReportText text = {written, size};
+        text.add(format, values...);
+        EXPECT_STREQ(written, expected) << format;
+        EXPECT_EQ(text.length, (int)strlen(expected));
+    }
+}
+
+#pragma GCC diagnostic ignored "-Wformat-security"
+TEST(ReportText, WritesNumbersAndWordsAsPrintfDoes) {
+    expect_as_printf("plain");
+    expect_as_printf("%s: %c%% \"%s\"", "word", 'x', "");
+    expect_as_printf("%d %d %d", INT_MIN, 0, INT_MAX);
+    expect_as_printf("%u %x %X %08X %02x %05X", UINT_MAX, 0xabcu, 0xABCu, 0x12u, 5u, 0x123456u);
+    expect_as_printf("%llu %lld %llX", ULLONG_MAX, LLONG_MIN, 0x123456789ABCull);
+    expect_as_printf("%04d-%02u %3d", 7, 8u, 9);
+}
+
+TEST(Messages, LongLinesBreakAtSpacesAndPathsAtSlashes) {
+    EXPECT_EQ(wrap_lines("one two three four", 9), "one two \nthree \nfour");
+    EXPECT_EQ(wrap_lines("/home/player/saves/card", 13), "/home/player/\nsaves/card");
+    EXPECT_EQ(wrap_lines("äöü äöü\nabcdefgh", 4), "äöü \näöü\nabcd\nefgh");
+    EXPECT_EQ(wrap_lines("short\n\nlines", 9), "short\n\nlines");
+}
