@@ -66,8 +66,7 @@ build_package() {
   cmake -G Ninja -S "$source" -B "$work/build" -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX="$work/installed" "$@"
   cmake --build "$work/build"
   cmake --install "$work/build"
-  rm -rf "$prefix"
-  mv "$work/installed" "$prefix"
+  [ -d "$prefix" ] || mv -T "$work/installed" "$prefix"
   rm -rf "$work"
 }
 
