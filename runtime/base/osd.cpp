@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <cstring>
 
 constexpr i32 TEXT_BYTES = 64, TEXT_HEIGHT = 24, GLYPH = 16, TEXT_WIDTH_MAX = GLYPH * TEXT_BYTES + 8;
@@ -23,7 +22,7 @@ struct Timer {
     bool is_running() { return running = running && (i32)(deadline - host_ticks()) > 0; }
 };
 
-static char toast[TEXT_BYTES], status[TEXT_BYTES], warning[TEXT_BYTES];
+static char toast[TEXT_BYTES], warning[TEXT_BYTES], hint[TEXT_BYTES], status[TEXT_BYTES];
 static Timer toast_time, bar_time;
 static bool was_shown; // at the last osd_arrange
 
@@ -38,7 +37,16 @@ static struct {
     u32 pixels[BAR_WIDTH * BAR_HEIGHT];
 } bar_image;
 
-static void copy_text(char* to, const char* text) { snprintf(to, TEXT_BYTES, "%s", text ? text : ""); }
+// One letter a character: a dash is a dash, whatever else lies beyond ASCII becomes '?' when it is drawn.
+static void copy_text(char* to, const char* text) {
+    const char* end = to + TEXT_BYTES - 1;
+    for (; text && *text && to < end; text++) {
+        const bool dash = !strncmp(text, "\u2013", 3) || !strncmp(text, "\u2014", 3);
+        *to++ = dash ? '-' : *text;
+        while ((text[1] & 0xC0) == 0x80) text++;
+    }
+    *to = 0;
+}
 
 void osd_show_toast(const char* text, i32 duration_ms) {
     if (!text || !*text) return;
@@ -47,6 +55,7 @@ void osd_show_toast(const char* text, i32 duration_ms) {
 }
 
 void osd_set_status(const char* text) { copy_text(status, text); }
+void osd_set_hint(const char* text) { copy_text(hint, text); }
 void osd_set_warning(const char* text) { copy_text(warning, text); }
 
 i32 volume_get() { return output_volume; }
@@ -56,7 +65,9 @@ void volume_adjust(i32 delta) {
     bar_time.start(BAR_MS);
 }
 
-static const char* shown_text() { return toast_time.is_running() ? toast : *warning ? warning : status; }
+static const char* shown_text() {
+    return toast_time.is_running() ? toast : *warning ? warning : *hint ? hint : status;
+}
 
 static void draw_text(const char* text) {
     const i32 length = (i32)strlen(text), width = GLYPH * length + 8;

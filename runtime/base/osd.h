@@ -6,7 +6,8 @@
 
 void osd_show_toast(const char* text, i32 duration_ms); // 0 or less = 2 seconds
 void osd_set_status(const char* text);                  // stays until it is null or empty
-void osd_set_warning(const char* text);                 // the same, and goes before the status
+void osd_set_hint(const char* text);                    // the same, and goes before the status
+void osd_set_warning(const char* text);                 // goes before both
 
 extern i32 output_volume; // percent
 i32 volume_get();

@@ -7,8 +7,9 @@
 #include "config/game_options.h"
 #include "frontend/audio_output.h"
 #include "frontend/frame_pump.h"
+#include "frontend/input/light_guns.h"
+#include "frontend/input/pad_slots.h"
 #include "frontend/later_services.h"
-#include "frontend/pad_slots.h"
 #include "frontend/startup.h"
 #include "frontend/video_setup.h"
 #include "processor/precise_slices.h"
@@ -152,6 +153,7 @@ int read_settings(Startup& startup) {
     configure_video(startup);
     configure_audio(startup.settings);
     configure_pads(startup);
+    configure_light_guns(startup);
     return GO_ON;
 }
 

@@ -8,8 +8,9 @@
 #include "disc/disc_selection.h"
 #include "drive/cdrom.h"
 #include "frontend/disc_gate.h"
+#include "frontend/input/light_guns.h"
+#include "frontend/input/pad_slots.h"
 #include "frontend/pacing.h"
-#include "frontend/pad_slots.h"
 #include "frontend/startup.h"
 #include "gpu/gpu.h"
 #include "movie/mdec.h"
@@ -31,6 +32,7 @@ static void reset_devices(const Startup& startup) {
     sio_reset();
     read_event_step_switch();
     connect_pads(startup.netplay.enabled);
+    connect_light_guns();
     const Setting<bool>& choice = startup.settings.spu_hq;
     const bool shadow = choice.set ? choice.value : startup.game.runtime.spu_hq;
     spu_set_shadow_setting(shadow);

@@ -6,12 +6,15 @@
 #include "drive/cdrom.h"
 #include "frontend/audio_feed.h"
 #include "frontend/fast_forward.h"
+#include "frontend/fps_readout.h"
 #include "frontend/host_window.h"
+#include "frontend/input/gamepads.h"
+#include "frontend/input/host_actions.h"
+#include "frontend/input/pad_capture.h"
 #include "frontend/later_services.h"
 #include "frontend/load_boost.h"
 #include "frontend/movie_skip.h"
 #include "frontend/pacing.h"
-#include "frontend/pad_capture.h"
 #include "frontend/presentation.h"
 #include "gpu/display_aspect.h"
 #include "ports/pads.h"
@@ -26,14 +29,9 @@
 
 bool low_latency_input = true;
 
-[[noreturn]] static void end_program(const char* origin) {
+void end_program(const char* origin) {
     if (origin) set_exit_origin(origin);
     exit(runtime_shutdown());
-}
-
-static void handle_events() {
-    for (SDL_Event event; SDL_PollEvent(&event);)
-        if (event.type == SDL_EVENT_QUIT) end_program("sdl_window_close");
 }
 
 static void capture_input() {
@@ -81,13 +79,15 @@ void frame_pump() {
     memory_sample_tick();
     overlay_capture_frame_tick();
     overlay_autocompile_poll();
-    if (!headless_mode) handle_events();
+    if (!headless_mode) host_actions_step();
     capture_input();
     selfcheck_frame(0);
+    if (!headless_mode) pad_drive_rumble();
     const bool replays = selfcheck_phase >= 3;
     if (!replays) cdrom_post_load_boost_tick();
     const bool boosted = load_boost_step(), movie_skipped = movie_skip_step();
     if (!replays) feed_audio(boosted, movie_skipped);
+    fps_readout_frame();
     if (headless_mode) return widescreen_follow_game();
     sync_to_host_refresh(0, 0);
     if (pace_frame(boosted, movie_skipped)) present_frame();

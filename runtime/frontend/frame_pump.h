@@ -6,3 +6,6 @@
 extern bool low_latency_input; // reads the devices again after the frame's wait
 
 void frame_pump(); // once per guest VBlank, from inside the guest's interrupt poll
+
+// Releases everything and ends with status 0; `origin` is what the report names, null when that is known.
+[[noreturn]] void end_program(const char* origin);

@@ -5,7 +5,9 @@
 #include "base/host_services.h"
 #include "base/osd.h"
 #include "frontend/audio_output.h"
-#include "frontend/keybinds.h"
+#include "frontend/input/gamepads.h"
+#include "frontend/input/host_actions.h"
+#include "frontend/input/keybinds.h"
 #include "frontend/later_services.h"
 #include "frontend/opengl_window.h"
 #include "frontend/pacing.h"
@@ -27,7 +29,6 @@
 SDL_Window* sdl_window;
 SDL_Renderer* sdl_renderer;
 
-static u32 current_window_mode;
 static struct WindowedState {
     int x, y, width, height;
     bool maximized, bordered = true, resizable = true, cursor_visible = true;
@@ -67,16 +68,24 @@ static bool find_fullscreen_mode(SDL_Window* window, SDL_DisplayMode& mode) {
 }
 
 static void restore_windowed_state(SDL_Window* window) {
+    if (windowed.width <= 0) return; // it never was in a window
     SDL_SetWindowBordered(window, windowed.bordered);
     SDL_SetWindowResizable(window, windowed.resizable);
     SDL_SetWindowSize(window, windowed.width, windowed.height);
     SDL_SetWindowPosition(window, windowed.x, windowed.y);
 }
 
+// The window is asked each time: switches can fail half way, and the desktop has its own.
+u32 current_window_mode(SDL_Window* window) {
+    if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN)) return WINDOW_WINDOWED;
+    return SDL_GetWindowFullscreenMode(window) ? WINDOW_FULLSCREEN : WINDOW_BORDERLESS;
+}
+
 int window_set_mode(SDL_Window* window, u32 mode) {
     if (!window || mode > WINDOW_FULLSCREEN) return -1;
-    if (mode == current_window_mode) return 0;
-    if (current_window_mode == WINDOW_WINDOWED) remember_windowed_state(window);
+    const u32 before = current_window_mode(window);
+    if (mode == before) return 0;
+    if (before == WINDOW_WINDOWED) remember_windowed_state(window);
     SDL_DisplayMode exclusive;
     SDL_Rect bounds;
     if (mode == WINDOW_BORDERLESS && !SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &bounds))
@@ -90,12 +99,13 @@ int window_set_mode(SDL_Window* window, u32 mode) {
     if (mode != WINDOW_BORDERLESS) restore_windowed_state(window);
     if (mode != WINDOW_WINDOWED && !SDL_SetWindowFullscreen(window, true)) return -1;
     if (mode == WINDOW_WINDOWED && windowed.maximized) SDL_MaximizeWindow(window);
-    current_window_mode = mode;
-    if (mode == WINDOW_WINDOWED && windowed.cursor_visible)
+    SDL_SyncWindow(window);
+    const u32 reached = current_window_mode(window);
+    if (reached == WINDOW_WINDOWED && windowed.cursor_visible)
         SDL_ShowCursor();
     else
         SDL_HideCursor();
-    return 0;
+    return reached == mode ? 0 : -1;
 }
 
 static bool start_sdl() {
@@ -174,7 +184,10 @@ int open_host(Startup& startup) {
         printf("vantrel: headless frontend enabled\n");
     } else {
         if (!start_sdl()) return 1;
+        input_ini_load(startup.folder());
         keybinds_load(startup.program);
+        configure_host_actions(startup);
+        pad_open_gamepads();
         open_audio();
         if (!open_window(startup)) return 1;
         memcard_set_notice(show_card_notice);
@@ -208,6 +221,7 @@ int runtime_shutdown() {
     const int status = save_cards();
     overlay_shutdown();
     close_audio();
+    host_pads_close();
     close_software_presenter();
     close_opengl();
     SDL_DestroyWindow(sdl_window);

@@ -1,8 +1,6 @@
 #include "frontend/later_services.h"
-#include "frontend/fast_forward.h"
 
 std::string savestate_name_suffix;
-bool fast_forward_held() { return false; }
 
 bool mod_runtime_init(const std::filesystem::path&, const std::string&, u32, const std::filesystem::path&,
                       std::string&) {

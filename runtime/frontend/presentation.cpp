@@ -2,6 +2,7 @@
 // window.
 #include "frontend/presentation.h"
 
+#include "base/crosshair.h"
 #include "base/host_services.h"
 #include "base/osd.h"
 #include "base/png.h"
@@ -118,11 +119,24 @@ static void swap() {
     present_vsync_disabled = SDL_SetRenderVSync(sdl_renderer, 0);
 }
 
+static void draw_crosshairs() {
+    const SDL_FRect& picture = last_target;
+    if (picture.w <= 0) return;
+    crosshair_draw(
+        (i32)picture.x, (i32)picture.y, (i32)picture.w, (i32)picture.h, [](const CrosshairArea& area) {
+            const SDL_FRect place = {(float)area.x, (float)area.y, (float)area.width, (float)area.height};
+            SDL_SetRenderDrawColor(sdl_renderer, (u8)(area.colour >> 16), (u8)(area.colour >> 8),
+                                   (u8)area.colour, 255);
+            SDL_RenderFillRect(sdl_renderer, &place);
+        });
+}
+
 // The picture last uploaded, or black, and over it what the program itself shows.
 static void draw_frame() {
     SDL_SetRenderDrawColor(sdl_renderer, 0, 0, 0, 255);
     SDL_RenderClear(sdl_renderer);
     if (last_target.w > 0) SDL_RenderTexture(sdl_renderer, present_texture, &last_source, &last_target);
+    draw_crosshairs();
     osd_compose();
     save_screenshot();
     swap();
@@ -133,6 +147,14 @@ void modal_menu_redraw() {
         gl_present_last_frame();
     else if (sdl_renderer)
         draw_frame();
+}
+
+bool window_to_display(float window_x, float window_y, float* x, float* y) {
+    if (!sdl_renderer || last_target.w <= 0) return false;
+    SDL_RenderCoordinatesFromWindow(sdl_renderer, window_x, window_y, x, y);
+    *x = (*x - last_target.x) / last_target.w;
+    *y = (*y - last_target.y) / last_target.h;
+    return *x >= 0 && *x < 1 && *y >= 0 && *y < 1;
 }
 
 static bool show(const Picture& picture) {

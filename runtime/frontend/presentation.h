@@ -10,3 +10,6 @@ bool present_frame(); // whether something was shown
 // While a menu holds the guest: the last picture again, under the menu as it looks now.
 void modal_menu_redraw();
 void follow_display_aspect(); // the selected aspect has changed
+
+// Where a point of the window lies in the game's picture, as fractions of it; false when outside.
+bool window_to_display(float window_x, float window_y, float* x, float* y);

@@ -37,7 +37,7 @@ struct Osd : testing::Test {
 };
 
 TEST_F(Osd, LettersAreReadable) {
-    osd_show_toast("Rj\x80", 100);
+    osd_show_toast("Rjé", 100);
     EXPECT_EQ(drawing(), "######......##...####...\n"
                          ".##..##.........##..##..\n"
                          ".##..##.....##......##..\n"
@@ -66,6 +66,8 @@ TEST_F(Osd, MessagesComeAndGo) {
     EXPECT_TRUE(osd_is_active()) << "the picture must be drawn once without it";
     EXPECT_EQ(characters(), 0);
     EXPECT_FALSE(osd_is_active());
+    osd_show_toast("a — b", 100);
+    EXPECT_EQ(characters(), 5);
     osd_show_toast(std::string(100, 'x').c_str(), 0);
     now += 1999;
     EXPECT_EQ(characters(), 63);

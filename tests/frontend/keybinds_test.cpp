@@ -1,5 +1,5 @@
 // keybinds.ini from its creation to the pads' button words.
-#include "frontend/keybinds.h"
+#include "frontend/input/keybinds.h"
 #include "support/temp_folder.h"
 
 #include <SDL3/SDL_scancode.h>

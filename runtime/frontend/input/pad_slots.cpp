@@ -1,7 +1,8 @@
 // Device and mode of each port: the settings over the game description over the defaults.
-#include "frontend/pad_slots.h"
+#include "frontend/input/pad_slots.h"
 
-#include "frontend/ini_text.h"
+#include "frontend/input/ini_text.h"
+#include "frontend/input/pad_map.h"
 #include "frontend/startup.h"
 #include "ports/pads.h"
 
@@ -23,8 +24,12 @@ i32 pad_effective_mode(u32 port) {
     return pad_slots[port].kind == PAD_KIND_KEYBOARD ? PAD_DIGITAL : pad_slots[port].mode;
 }
 
+i32 pad_deadzone(u32 port) {
+    return pad_slots[port].deadzone < 0 ? input_deadzone : pad_slots[port].deadzone;
+}
+
 static void read_device(PadSlot& slot, const std::string& text) {
-    const std::string device = string_trimmed(text), word = string_lower(device);
+    const std::string word = string_lower(string_trimmed(text));
     slot.wanted_guid.clear();
     slot.kind = PAD_KIND_GAMEPAD;
     if (word.empty() || word == "none")
@@ -32,7 +37,7 @@ static void read_device(PadSlot& slot, const std::string& text) {
     else if (word == "keyboard")
         slot.kind = PAD_KIND_KEYBOARD;
     else if (word != "auto" && word != "gamepad" && word != "controller")
-        slot.wanted_guid = device;
+        slot.wanted_guid = word;
 }
 
 void configure_pads(const Startup& startup) {
@@ -47,7 +52,12 @@ void configure_pads(const Startup& startup) {
         const Setting<i32>& mode = settings.player_mode[port];
         read_device(pad_slots[port], device.set || !game_devices[port] ? device.value : *game_devices[port]);
         pad_slots[port].mode = mode.set && !game.lock_mode ? mode.value : game_modes[port];
+        const Setting<i32>& deadzone = settings.player_deadzone[port];
+        pad_slots[port].deadzone = deadzone.set        ? deadzone.value
+                                   : game.has_deadzone ? (i32)game.deadzone
+                                                       : -1;
     }
+    anti_deadzone = (i32)game.anti_deadzone;
     pad_set_fixed_mode(game.legacy_pad_config);
 }
 

@@ -1,9 +1,10 @@
 // Binding codes: 1 to 511 are SDL scancodes, 513 to 517 the mouse buttons, 0 is unbound.
-#include "frontend/keybinds.h"
+#include "frontend/input/keybinds.h"
 
 #include "base/data_files.h"
 #include "base/replace_file.h"
-#include "frontend/ini_text.h"
+#include "frontend/input/ini_text.h"
+#include "frontend/input/pad_inputs.h"
 
 #include <SDL3/SDL_keyboard.h>
 #include <SDL3/SDL_mouse.h>
@@ -11,42 +12,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 
 #include <fmt/format.h>
 
-enum { INPUTS = 24, FIRST_DPAD = 0, FIRST_LEFT_STICK = 16, FIRST_RIGHT_STICK = 20, MOUSE = 512 };
-
-static constexpr struct {
-    const char* name;
-    u16 pad_bits; // of the pad's button word; the sticks have none
-    int key;
-} inputs[INPUTS] = {
-    {"up", 0x0010, SDL_SCANCODE_UP},
-    {"down", 0x0040, SDL_SCANCODE_DOWN},
-    {"left", 0x0080, SDL_SCANCODE_LEFT},
-    {"right", 0x0020, SDL_SCANCODE_RIGHT},
-    {"cross", 0x4000, SDL_SCANCODE_X},
-    {"circle", 0x2000, SDL_SCANCODE_S},
-    {"square", 0x8000, SDL_SCANCODE_Z},
-    {"triangle", 0x1000, SDL_SCANCODE_A},
-    {"l1", 0x0400, SDL_SCANCODE_Q},
-    {"r1", 0x0800, SDL_SCANCODE_W},
-    {"l2", 0x0100, SDL_SCANCODE_E},
-    {"r2", 0x0200, SDL_SCANCODE_R},
-    {"l3", 0x0002, SDL_SCANCODE_T},
-    {"r3", 0x0004, SDL_SCANCODE_Y},
-    {"start", 0x0008, SDL_SCANCODE_RETURN},
-    {"select", 0x0001, SDL_SCANCODE_RSHIFT},
-    {"ls_up", 0, SDL_SCANCODE_UP},
-    {"ls_down", 0, SDL_SCANCODE_DOWN},
-    {"ls_left", 0, SDL_SCANCODE_LEFT},
-    {"ls_right", 0, SDL_SCANCODE_RIGHT},
-    {"rs_up", 0, 0},
-    {"rs_down", 0, 0},
-    {"rs_left", 0, 0},
-    {"rs_right", 0, 0},
-};
+enum { FIRST_DPAD = 0, MOUSE = 512 };
 
 static constexpr const char* HEADER = R"(# Vantrel Keyboard Keybinds (keyboard -> DualShock).
 # Edit values and restart, or rebind live in the launcher's Controls page.
@@ -68,11 +37,11 @@ static constexpr const char* HEADER = R"(# Vantrel Keyboard Keybinds (keyboard -
 )";
 
 struct PlayerKeys {
-    int primary[INPUTS];
-    int secondary[INPUTS] = {};
+    int primary[PAD_INPUTS];
+    int secondary[PAD_INPUTS] = {};
     PlayerKeys() { use_defaults(); }
     void use_defaults() {
-        for (int input = 0; input < INPUTS; input++) primary[input] = inputs[input].key;
+        for (int input = 0; input < PAD_INPUTS; input++) primary[input] = pad_inputs[input].key;
     }
 };
 static PlayerKeys players[KEYBIND_PLAYERS];
@@ -128,8 +97,9 @@ static void write_defaults(const std::filesystem::path& path) {
     std::string text = HEADER;
     for (int player = 0; player < KEYBIND_PLAYERS; player++) {
         text += fmt::format("[player{}]\n", player + 1);
-        for (int input = 0; input < INPUTS; input++)
-            text += fmt::format("{:<9} = {}\n", inputs[input].name, key_name(players[player].primary[input]));
+        for (int input = 0; input < PAD_INPUTS; input++)
+            text +=
+                fmt::format("{:<9} = {}\n", pad_inputs[input].name, key_name(players[player].primary[input]));
         text += "\n";
     }
     if (replace_file(path, text).empty()) printf("[Keybinds] Wrote %s\n", path.c_str());
@@ -137,8 +107,8 @@ static void write_defaults(const std::filesystem::path& path) {
 
 static void read_binding(PlayerKeys& player, const std::string& name, const std::string& value) {
     const size_t comma = value.find(',');
-    for (int input = 0; input < INPUTS; input++) {
-        if (name != inputs[input].name) continue;
+    for (int input = 0; input < PAD_INPUTS; input++) {
+        if (name != pad_inputs[input].name) continue;
         player.primary[input] = keybinds_parse_key(string_trimmed(value.substr(0, comma)).c_str());
         player.secondary[input] = comma == std::string::npos
                                       ? 0
@@ -149,23 +119,14 @@ static void read_binding(PlayerKeys& player, const std::string& name, const std:
 void keybinds_load(const char* program_path) {
     const std::filesystem::path path = executable_dir(program_path) / "keybinds.ini";
     if (!path_exists(path)) return write_defaults(path);
-    std::ifstream file(path);
-    if (!file) return;
-    PlayerKeys* player = nullptr;
-    for (std::string line; std::getline(file, line);) {
-        line = string_trimmed(line);
-        const size_t equals = line.find('=');
-        if (line.empty() || line[0] == '#' || line[0] == ';') continue;
-        if (line[0] == '[') {
-            const int number = line.starts_with("[player") ? atoi(line.c_str() + 7) : 0;
-            player = number >= 1 && number <= KEYBIND_PLAYERS ? &players[number - 1] : nullptr;
-        } else if (player && equals != std::string::npos) {
-            read_binding(*player, string_lower(string_trimmed(line.substr(0, equals))),
-                         string_trimmed(line.substr(equals + 1)));
-        }
-    }
+    const bool opened =
+        read_ini(path, [](const std::string& section, const std::string& key, const std::string& value) {
+            const int number = section.starts_with("player") ? atoi(section.c_str() + 6) : 0;
+            if (number >= 1 && number <= KEYBIND_PLAYERS) read_binding(players[number - 1], key, value);
+        });
+    if (!opened) return;
     for (PlayerKeys& keys : players)
-        if (std::all_of(keys.primary, keys.primary + INPUTS, [](int code) { return code == 0; }))
+        if (std::all_of(keys.primary, keys.primary + PAD_INPUTS, [](int code) { return code == 0; }))
             keys.use_defaults();
     printf("[Keybinds] Loaded %s\n", path.c_str());
 }
@@ -184,7 +145,7 @@ static bool input_held(const bool* keys, int player, int input) {
 u16 keybinds_buttons(const bool* keys, int player) {
     u16 buttons = 0xFFFF;
     for (int input = 0; input < FIRST_LEFT_STICK; input++)
-        if (input_held(keys, player, input)) buttons &= (u16)~inputs[input].pad_bits;
+        if (input_held(keys, player, input)) buttons &= (u16)~pad_inputs[input].pad_bits;
     return buttons;
 }
 

@@ -1,0 +1,144 @@
+// Up to four keys an action. An action that the file doesn't name keeps its usual key; one that it names
+// without a usable key has none.
+#include "frontend/input/hotkeys.h"
+
+#include "frontend/input/ini_text.h"
+
+#include <SDL3/SDL_keyboard.h>
+
+#include <cstdio>
+#include <cstring>
+#include <vector>
+
+constexpr size_t BINDINGS_MAX = 4;
+constexpr u16 MODIFIER_GROUPS[] = {SDL_KMOD_SHIFT, SDL_KMOD_CTRL, SDL_KMOD_ALT};
+
+struct HostKeyBinding {
+    u32 keycode;
+    i32 scancode;
+    u16 modifiers; // whole groups
+};
+
+static const struct {
+    const char* name;
+    std::vector<HostKeyBinding> usual;
+} actions[HOST_ACTIONS] = {
+    {"fullscreen",
+     {{SDLK_RETURN, SDL_SCANCODE_RETURN, SDL_KMOD_ALT}, {SDLK_F, SDL_SCANCODE_F, SDL_KMOD_CTRL}}},
+    {"turbo", {{SDLK_TAB, SDL_SCANCODE_TAB, 0}}},
+    {"volumeup", {{SDLK_KP_PLUS, SDL_SCANCODE_KP_PLUS, 0}}},
+    {"volumedown", {{SDLK_KP_MINUS, SDL_SCANCODE_KP_MINUS, 0}}},
+    {"displayperf", {{SDLK_F, SDL_SCANCODE_F, 0}}},
+    {"rewind", {{SDLK_F8, SDL_SCANCODE_F8, 0}}},
+    {"savestatemenu", {{SDLK_F7, SDL_SCANCODE_F7, 0}}},
+    {"scanlines", {{SDLK_F6, SDL_SCANCODE_F6, 0}}},
+    {"turbotoggle", {{SDLK_F9, SDL_SCANCODE_F9, 0}}},
+};
+static std::vector<HostKeyBinding> bindings[HOST_ACTIONS];
+
+// "Shift+Ctrl+" in any order and any case; leaves the key's name.
+static u16 take_modifiers(std::string& text) {
+    u16 modifiers = 0;
+    for (bool found = true; found;) {
+        found = false;
+        for (const auto& [prefix, group] :
+             {std::pair("shift+", SDL_KMOD_SHIFT), {"ctrl+", SDL_KMOD_CTRL}, {"alt+", SDL_KMOD_ALT}}) {
+            if (!string_lower(text).starts_with(prefix)) continue;
+            text = text.substr(strlen(prefix));
+            modifiers |= (u16)group;
+            found = true;
+        }
+    }
+    return modifiers;
+}
+
+static void read_binding(std::vector<HostKeyBinding>& keys, std::string text) {
+    const std::string word = string_lower(text);
+    if (word.empty() || word == "none" || word == "(unbound)") return;
+    const u16 modifiers = take_modifiers(text);
+    text = string_trimmed(text);
+    const u32 keycode = SDL_GetKeyFromName(text.c_str());
+    if (!keycode)
+        fprintf(stderr, "host_keymap: unknown key '%s'\n", text.c_str());
+    else if (keys.size() < BINDINGS_MAX)
+        keys.push_back({keycode, SDL_GetScancodeFromName(text.c_str()), modifiers});
+}
+
+void host_keymap(const std::filesystem::path& path) {
+    for (int action = 0; action < HOST_ACTIONS; action++) bindings[action] = actions[action].usual;
+    if (path.empty()) return;
+    read_ini(path, [](const std::string& section, const std::string& key, const std::string& value) {
+        for (int action = 0; action < HOST_ACTIONS; action++) {
+            if (string_lower(section) != "keymap" || key != actions[action].name) continue;
+            bindings[action].clear();
+            for (size_t start = 0, comma = 0; comma != std::string::npos; start = comma + 1) {
+                comma = value.find(',', start);
+                read_binding(bindings[action], string_trimmed(value.substr(start, comma - start)));
+            }
+        }
+    });
+}
+
+static bool modifiers_match(u16 held, u16 bound) {
+    for (u16 group : MODIFIER_GROUPS)
+        if (!(held & group) != !(bound & group)) return false;
+    return true;
+}
+
+bool host_keymap_matches(HostAction action, u32 keycode, i32 scancode, u16 modifiers) {
+    for (const HostKeyBinding& key : bindings[action])
+        if ((keycode == key.keycode || (scancode > 0 && scancode == key.scancode)) &&
+            modifiers_match(modifiers, key.modifiers))
+            return true;
+    return false;
+}
+
+bool host_keymap_held(HostAction action, const bool* keys, u16 modifiers) {
+    for (const HostKeyBinding& key : bindings[action])
+        if (keys && key.scancode > 0 && keys[key.scancode] && modifiers_match(modifiers, key.modifiers))
+            return true;
+    return false;
+}
+
+const bool* keys_for_the_game() {
+    static bool taken[SDL_SCANCODE_COUNT], left[SDL_SCANCODE_COUNT]; // taken until they are let go
+    const bool* held = SDL_GetKeyboardState(nullptr);
+    for (const auto& action : bindings)
+        for (const HostKeyBinding& key : action)
+            taken[key.scancode] |= key.modifiers && modifiers_match(SDL_GetModState(), key.modifiers);
+    for (size_t key = 0; key < SDL_SCANCODE_COUNT; key++) {
+        taken[key] &= held[key];
+        left[key] = held[key] && !taken[key];
+    }
+    return left;
+}
+
+// The on-screen letters have no room for fine punctuation.
+static std::string label_of_key(std::string name) {
+    static constexpr struct {
+        const char *characters, *label;
+    } signs[] = {{"\"'", "APOS"}, {"+", "PLUS"},   {",<", "COMMA"}, {"-_", "MINUS"},
+                 {".>", "DOT"},   {"/?", "SLASH"}, {":;", "SEMI"},  {"=", "EQUAL"},
+                 {"[{", "LBRK"},  {"\\|", "BSLH"}, {"]}", "RBRK"},  {"`~", "GRAVE"}};
+    for (const auto& sign : signs)
+        if (name.size() == 1 && strchr(sign.characters, name[0])) return sign.label;
+    for (char& letter : name) {
+        letter = (char)toupper((unsigned char)letter);
+        if (letter < ' ' || letter > 'Z') letter = '?';
+    }
+    return name.empty() ? "?" : name;
+}
+
+const char* host_keymap_binding_label(HostAction action, char* buffer, size_t size) {
+    if (!buffer || !size) return "";
+    std::string label;
+    if (!bindings[action].empty()) {
+        const HostKeyBinding& key = bindings[action][0];
+        for (const auto& [group, prefix] :
+             {std::pair(SDL_KMOD_CTRL, "Ctrl+"), {SDL_KMOD_ALT, "Alt+"}, {SDL_KMOD_SHIFT, "Shift+"}})
+            if (key.modifiers & group) label += prefix;
+        label += label_of_key(SDL_GetKeyName(key.keycode));
+    }
+    snprintf(buffer, size, "%s", label.c_str());
+    return buffer;
+}

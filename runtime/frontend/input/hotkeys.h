@@ -1,0 +1,30 @@
+// The keyboard's host actions: which keys ask for them, by the [KeyMap] section of config.ini.
+#pragma once
+
+#include "base/types.h"
+
+#include <filesystem>
+
+enum HostAction {
+    ACTION_FULLSCREEN,
+    ACTION_TURBO,
+    ACTION_VOLUME_UP,
+    ACTION_VOLUME_DOWN,
+    ACTION_DISPLAY_PERF,
+    ACTION_REWIND,
+    ACTION_SAVE_STATE_MENU,
+    ACTION_SCANLINES,
+    ACTION_TURBO_TOGGLE,
+    HOST_ACTIONS
+};
+
+void host_keymap(const std::filesystem::path& path); // empty or missing: the usual keys
+
+// A key-down event; modifiers are SDL's. Shift, Ctrl and Alt must be held exactly as bound.
+bool host_keymap_matches(HostAction action, u32 keycode, i32 scancode, u16 modifiers);
+// `keys` is SDL_GetKeyboardState's table.
+bool host_keymap_held(HostAction action, const bool* keys, u16 modifiers);
+// The keys that are left for the game: Alt+Return must not press Return.
+const bool* keys_for_the_game();
+// The action's first key as upper-case text; empty when it has none.
+const char* host_keymap_binding_label(HostAction action, char* buffer, size_t size);

@@ -1,0 +1,39 @@
+// Reads the INI-style host files.
+#pragma once
+
+#include <cctype>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+inline std::string string_trimmed(const std::string& text) {
+    size_t first = 0, last = text.size();
+    while (first < last && isspace((unsigned char)text[first])) first++;
+    while (last > first && isspace((unsigned char)text[last - 1])) last--;
+    return text.substr(first, last - first);
+}
+
+inline std::string string_lower(std::string text) {
+    for (char& letter : text) letter = (char)tolower((unsigned char)letter);
+    return text;
+}
+
+// Calls entry(section, key, value) for each line with "=", its key in lower case, and with an empty key for
+// each section's header. Lines that begin with # or ; are comments. Answers whether the file could be opened.
+template <typename Entry> bool read_ini(const std::filesystem::path& path, Entry entry) {
+    std::ifstream file(path);
+    std::string section;
+    for (std::string line; std::getline(file, line);) {
+        line = string_trimmed(line);
+        const size_t equals = line.find('=');
+        if (line.empty() || line[0] == '#' || line[0] == ';') continue;
+        if (line[0] == '[') {
+            section = string_trimmed(line.substr(1, line.find(']') - 1));
+            entry(section, std::string(), std::string());
+        } else if (equals != std::string::npos) {
+            entry(section, string_lower(string_trimmed(line.substr(0, equals))),
+                  string_trimmed(line.substr(equals + 1)));
+        }
+    }
+    return file.is_open();
+}

@@ -1,0 +1,164 @@
+// Keys, chords and menus, with save states that only take notes.
+#include "base/host_clock.h"
+#include "base/osd.h"
+#include "frontend/input/gamepads.h"
+#include "frontend/input/host_actions.h"
+#include "frontend/input/hotkeys.h"
+#include "frontend/input/menus.h"
+#include "frontend/input/pad_slots.h"
+#include "support/virtual_pad.h"
+
+#include <string>
+
+struct Menus : testing::Test {
+    static inline u32 now;
+    static inline std::string requests;
+    static inline i32 shown; // slot, -1 = closed
+    static inline bool filled;
+
+    Menus() {
+        setenv("SDL_VIDEO_DRIVER", "dummy", 1);
+        EXPECT_TRUE(SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD));
+        now = 1000000, shown = -1, filled = true;
+        requests.clear();
+        host_ticks = [] { return now; };
+        slot_menu = {[](i32) { return filled; },
+                     [](i32 slot) { return requests += " save" + std::to_string(slot), 1; },
+                     [](i32 slot) { return requests += " load" + std::to_string(slot), 1; },
+                     [](bool open, i32 slot) { shown = open ? slot : -1; }};
+        host_keymap("");
+        gamepad_hotkeys[PAD_SAVE_STATE_MENU] = 2040;
+        pad_slots[0].kind = PAD_KIND_GAMEPAD;
+    }
+    ~Menus() override {
+        key(SDLK_ESCAPE);
+        host_pads_close();
+        SDL_Quit();
+    }
+    static void send(SDL_Keycode key, bool down, SDL_Keymod modifiers = 0, bool repeat = false) {
+        SDL_Event event = {};
+        event.key = {down ? SDL_EVENT_KEY_DOWN : SDL_EVENT_KEY_UP,
+                     0,
+                     0,
+                     0,
+                     0,
+                     SDL_GetScancodeFromKey(key, nullptr),
+                     key,
+                     modifiers,
+                     0,
+                     down,
+                     repeat};
+        SDL_PushEvent(&event);
+    }
+    static void key(SDL_Keycode code, SDL_Keymod modifiers = 0) {
+        send(code, true, modifiers);
+        send(code, false, modifiers);
+        menus_step();
+    }
+};
+
+TEST_F(Menus, TheOpeningKeyClosesOnlyAnew) {
+    slot_menu_open(SDLK_F7);
+    EXPECT_EQ(shown, 0);
+    for (int i = 0; i < 5; i++) {
+        send(SDLK_F7, true, 0, i % 2); // some systems repeat without saying so
+        EXPECT_TRUE(menus_step());
+    }
+    send(SDLK_F7, false);
+    EXPECT_TRUE(menus_step());
+    key(SDLK_F7);
+    EXPECT_EQ(shown, -1);
+    EXPECT_FALSE(menu_is_open());
+}
+
+TEST_F(Menus, KeysChooseSaveAndLoad) {
+    slot_menu_open(SDLK_F7);
+    key(SDLK_LEFT);
+    EXPECT_EQ(shown, 11);
+    key(SDLK_DOWN);
+    EXPECT_EQ(shown, 0);
+    const std::pair<SDL_Keycode, i32> slots[] = {
+        {SDLK_1, 0}, {SDLK_9, 8}, {SDLK_0, 9}, {SDLK_MINUS, 10}, {SDLK_EQUALS, 11}};
+    for (const auto& [code, slot] : slots) {
+        key(code);
+        EXPECT_EQ(shown, slot);
+    }
+    filled = false;
+    key(SDLK_L);
+    EXPECT_EQ(requests, "") << "an empty slot";
+    EXPECT_EQ(shown, 11);
+    key(SDLK_RETURN, SDL_KMOD_LSHIFT);
+    EXPECT_EQ(requests, " save11");
+    EXPECT_EQ(shown, -1);
+    filled = true;
+    slot_menu_open(0);
+    EXPECT_EQ(shown, 11) << "the slot is kept";
+    key(SDLK_2);
+    key(SDLK_SPACE);
+    EXPECT_EQ(requests, " save11 load1");
+}
+
+TEST_F(Menus, Gamepad) {
+    VirtualPad pad(1);
+    pad_open_gamepads();
+    const auto hold_chord = [&](bool down) {
+        pad.press(SDL_GAMEPAD_BUTTON_BACK, down);
+        pad.press(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER, down);
+    };
+    hold_chord(true);
+    ASSERT_TRUE(gamepad_hotkey_pressed(PAD_SAVE_STATE_MENU));
+    slot_menu_open(0);
+    EXPECT_TRUE(menus_step()) << "held since it opened the menu";
+    hold_chord(false);
+    EXPECT_TRUE(menus_step());
+    key(SDLK_1);
+    pad.press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
+    const std::pair<u32, i32> steps[] = {{0, 1}, {159, 1}, {1, 2}, {160, 3}, {10, 3}};
+    for (const auto& [wait, slot] : steps) {
+        now += wait;
+        menus_step();
+        EXPECT_EQ(shown, slot);
+    }
+    pad.press(SDL_GAMEPAD_BUTTON_DPAD_RIGHT, false);
+    hold_chord(true);
+    EXPECT_FALSE(menus_step());
+    EXPECT_FALSE(gamepad_hotkey_pressed(PAD_SAVE_STATE_MENU)) << "closing it must not open it again";
+    hold_chord(false);
+    slot_menu_open(0);
+    pad.press(SDL_GAMEPAD_BUTTON_WEST);
+    EXPECT_FALSE(menus_step());
+    EXPECT_EQ(requests, " save3");
+}
+
+TEST_F(Menus, GamepadChords) {
+    VirtualPad pad(1);
+    EXPECT_FALSE(gamepad_hotkey_held(1005)) << "no gamepad yet";
+    pad_open_gamepads();
+    pad.press(SDL_GAMEPAD_BUTTON_START);
+    EXPECT_FALSE(gamepad_hotkey_held(7)) << "Back is missing";
+    EXPECT_TRUE(gamepad_hotkey_held(1064));
+    pad.press(SDL_GAMEPAD_BUTTON_BACK);
+    pad.move(SDL_GAMEPAD_AXIS_LEFTY, -16001);
+    for (i32 code : {7, 5, 1064, 1080, 102}) EXPECT_TRUE(gamepad_hotkey_held(code)) << code;
+    for (i32 code : {0, -1, 8, 27, 99, 103, 112, 1000, 1001}) EXPECT_FALSE(gamepad_hotkey_held(code)) << code;
+}
+
+TEST_F(Menus, ReturnChordNeedsItsTime) {
+    ReturnChord chord = {};
+    now = 0; // a clock may begin there
+    EXPECT_FALSE(chord.hold(true, 1000));
+    now += 999;
+    EXPECT_FALSE(chord.hold(true, 1000));
+    now += 1;
+    EXPECT_TRUE(chord.hold(true, 1000));
+    EXPECT_FALSE(chord.hold(false, 1000));
+    EXPECT_FALSE(chord.hold(true, 1000));
+}
+
+TEST_F(Menus, WithoutSaveStatesNothingStopsTheGame) {
+    slot_menu = {};
+    slot_menu_open(SDLK_F7);
+    rewind_menu_toggle();
+    EXPECT_FALSE(menu_is_open());
+    EXPECT_TRUE(osd_is_active()) << "the player is told";
+}
