@@ -17,11 +17,14 @@ void crosshair_style_get(u32* style, u32* size);
 C_LINKAGE_END
 
 #ifdef __cplusplus
+#include <functional>
+
 struct CrosshairArea {
     i32 x, y, width, height; // on the output
     u32 colour;              // 0xAARRGGBB
 };
 // The shapes of both ports as filled areas, for a picture shown at that place; `fill` draws one.
 void crosshair_draw(i32 picture_x, i32 picture_y, i32 picture_width, i32 picture_height,
-                    void (*fill)(const CrosshairArea& area));
+                    const std::function<void(const CrosshairArea& area)>& fill);
+bool crosshair_has_moved(); // since it was drawn
 #endif

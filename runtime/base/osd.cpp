@@ -2,6 +2,7 @@
 // everything belongs on an output of a given size.
 #include "base/osd.h"
 
+#include "base/crosshair.h"
 #include "base/host_clock.h"
 
 #include <algorithm>
@@ -138,6 +139,6 @@ static bool is_open(OsdMenuPicture* menu) {
 }
 
 bool osd_is_active() {
-    return was_shown || *shown_text() || bar_time.is_running() || is_open(osd_rewind_strip) ||
-           is_open(osd_savestate_menu);
+    return was_shown || crosshair_has_moved() || *shown_text() || bar_time.is_running() ||
+           is_open(osd_rewind_strip) || is_open(osd_savestate_menu);
 }

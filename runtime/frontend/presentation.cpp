@@ -150,6 +150,7 @@ void modal_menu_redraw() {
 }
 
 bool window_to_display(float window_x, float window_y, float* x, float* y) {
+    if (opengl_presents) return gl_window_to_display(x, y, window_x, window_y) == 1;
     if (!sdl_renderer || last_target.w <= 0) return false;
     SDL_RenderCoordinatesFromWindow(sdl_renderer, window_x, window_y, x, y);
     *x = (*x - last_target.x) / last_target.w;

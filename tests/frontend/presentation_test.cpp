@@ -1,7 +1,8 @@
 // From VRAM to the window: what a screenshot shows is what stood in the window.
 #include "frontend/presentation.h"
 
-#include "base/screenshots.h"
+#include "base/crosshair.h"
+#include "base/osd.h"
 #include "frontend/host_window.h"
 #include "frontend/picture.h"
 #include "frontend/video_setup.h"
@@ -11,7 +12,7 @@
 #include "gpu/renderer_backend.h"
 #include "processor/game_entry.h"
 #include "processor/later_services.h"
-#include "support/temp_folder.h"
+#include "support/window_shot.h"
 
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
@@ -21,8 +22,6 @@ extern "C" i32 __wrap_widescreen_margin() { return margin; }
 
 class Presentation : public testing::Test {
   protected:
-    TempFolder folder;
-
     Presentation() {
         setenv("SDL_VIDEO_DRIVER", "dummy", 1);
         EXPECT_TRUE(SDL_Init(SDL_INIT_VIDEO));
@@ -45,32 +44,6 @@ class Presentation : public testing::Test {
         sdl_window = SDL_CreateWindow("test", width, height, 0);
         ASSERT_TRUE(sw_presenter_ensure());
     }
-
-    // The colour at a place of the shown window, read back from the screenshot's uncompressed file.
-    std::string shot;
-    u32 window_pixel(u32 x, u32 y, u32 width) {
-        const std::string path = folder.path / "shot.png";
-        if (shot.empty()) {
-            const u32 served = screenshot_completed_count();
-            EXPECT_TRUE(screenshot_request(path.c_str()));
-            present_frame();
-            EXPECT_EQ(screenshot_completed_count(), served + 1);
-            EXPECT_EQ(screenshot_last_result(), 1u);
-            shot = read_file(path);
-            EXPECT_EQ((u32)(u8)shot[18] << 8 | (u8)shot[19], width);
-            shot.erase(0, 33 + 8 + 2); // signature, header, the data chunk's head, the stream's head
-            std::string rows;
-            for (size_t at = 0, last = 0; !last && at + 5 < shot.size();) {
-                last = (u8)shot[at];
-                const size_t length = (u8)shot[at + 1] | (size_t)(u8)shot[at + 2] << 8;
-                rows += shot.substr(at + 5, length);
-                at += 5 + length;
-            }
-            shot = rows;
-        }
-        const size_t at = y * (1 + 3 * width) + 1 + 3 * x;
-        return (u32)(u8)shot[at] << 16 | (u32)(u8)shot[at + 1] << 8 | (u8)shot[at + 2];
-    }
 };
 
 TEST_F(Presentation, ScreenshotShowsTheWindow) {
@@ -78,8 +51,25 @@ TEST_F(Presentation, ScreenshotShowsTheWindow) {
     gpu_write_gp0(0x020000F8); // red
     gpu_write_gp0(0);
     gpu_write_gp0(240 << 16 | 160);
-    EXPECT_EQ(window_pixel(100, 100, 640), 0xF80000u);
-    EXPECT_EQ(window_pixel(500, 100, 640), 0u);
+    const WindowShot shot(present_frame);
+    EXPECT_EQ(shot.width, 640u);
+    EXPECT_EQ(shot.pixel(100, 100), 0xF80000u);
+    EXPECT_EQ(shot.pixel(500, 100), 0u);
+}
+
+TEST_F(Presentation, MessagesAndCrosshairsStandOverThePicture) {
+    open_window(640, 480);
+    osd_show_toast("Go!", 10000);
+    crosshair_set(0, 1, 0.5f, 0.5f);
+    const WindowShot shot(present_frame);
+    expect_message(shot);
+    EXPECT_EQ(shot.pixel(326, 240), 0xFF3333u);
+    float x, y;
+    EXPECT_TRUE(window_to_display(160, 360, &x, &y));
+    EXPECT_EQ(x, 0.25f);
+    EXPECT_EQ(y, 0.75f);
+    EXPECT_FALSE(window_to_display(640, 360, &x, &y));
+    crosshair_set(0, 0, 0, 0);
 }
 
 TEST_F(Presentation, WiderPictureFillsTheWindow) {
@@ -93,16 +83,18 @@ TEST_F(Presentation, WiderPictureFillsTheWindow) {
     active_backend->set_wide_surface(426, 53);
     active_backend->select_wide_surface(0);
     active_backend->fill_wide_rows(0, 0, 512, 0x7C00); // blue
-    EXPECT_EQ(window_pixel(5, 240, 852), 0x0000FFu);
-    EXPECT_EQ(window_pixel(846, 240, 852), 0x0000FFu);
+    const WindowShot wide(present_frame);
+    EXPECT_EQ(wide.width, 852u);
+    EXPECT_EQ(wide.pixel(5, 240), 0x0000FFu);
+    EXPECT_EQ(wide.pixel(846, 240), 0x0000FFu);
     // Without a wide surface the same game stands as a 4:3 picture between black bars.
     active_backend->set_wide_surface(0, 0);
     gpu_write_gp0(0x0200F800);
     gpu_write_gp0(0);
     gpu_write_gp0(240 << 16 | 320);
-    shot.clear();
-    EXPECT_EQ(window_pixel(5, 240, 852), 0u);
-    EXPECT_EQ(window_pixel(427, 240, 852), 0x00F800u);
+    const WindowShot centred(present_frame);
+    EXPECT_EQ(centred.pixel(5, 240), 0u);
+    EXPECT_EQ(centred.pixel(427, 240), 0x00F800u);
     margin = 0;
 }
 

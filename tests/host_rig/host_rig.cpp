@@ -2,8 +2,9 @@
 //   HOST_RIG_REFRESH=60     every display refreshes that often
 //   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
 //   HOST_RIG_SCRIPT=FILE    gamepads and events by the clock, a line each, times in milliseconds since
-//   SDL_Init:
-//                             0 pads 2            attach two gamepads (first line only)
+//   SDL_Init; a running test may append more:
+//                             0 pads 2            attach two more gamepads
+//                             400 unplug 1        and take the second one away
 //                             500 button 0 6 1    press button 6 of gamepad 0; 0 lets it go
 //                             500 axis 1 0 32767  move axis 0 of gamepad 1
 //                             900 quit            close the window
@@ -29,9 +30,9 @@ static size_t next_step;
 static std::vector<SDL_Joystick*> pads;
 
 static void read_script() {
-    const char* path = getenv("HOST_RIG_SCRIPT");
-    FILE* file = path ? fopen(path, "r") : nullptr;
+    static FILE* file = getenv("HOST_RIG_SCRIPT") ? fopen(getenv("HOST_RIG_SCRIPT"), "r") : nullptr;
     if (!file) return;
+    clearerr(file);
     char line[100];
     while (fgets(line, sizeof line, file)) {
         Step step = {};
@@ -42,18 +43,19 @@ static void read_script() {
         step.time = time;
         script.push_back(step);
     }
-    fclose(file);
 }
 
 static void attach_pads(int count) {
-    for (int i = 0; i < count; i++) {
+    for (; count > 0; count--) {
         SDL_VirtualJoystickDesc pad;
         SDL_INIT_INTERFACE(&pad);
         pad.type = SDL_JOYSTICK_TYPE_GAMEPAD;
         pad.naxes = SDL_GAMEPAD_AXIS_COUNT;
         pad.nbuttons = SDL_GAMEPAD_BUTTON_COUNT;
-        pad.product_id = (Uint16)(i + 1);
+        pad.vendor_id = 1; // without one all models look alike
+        pad.product_id = (Uint16)(pads.size() + 1);
         pad.name = "Test gamepad";
+        pad.Rumble = [](void*, Uint16, Uint16) { return true; };
         pads.push_back(SDL_OpenJoystick(SDL_AttachVirtualJoystick(&pad)));
     }
 }
@@ -61,6 +63,11 @@ static void attach_pads(int count) {
 static void run_step(const Step& step) {
     const int* value = step.values;
     if (!strcmp(step.what, "pads")) attach_pads(value[0]);
+    if (!strcmp(step.what, "unplug")) {
+        const SDL_JoystickID id = SDL_GetJoystickID(pads[(size_t)value[0]]);
+        SDL_CloseJoystick(pads[(size_t)value[0]]);
+        SDL_DetachVirtualJoystick(id);
+    }
     if (!strcmp(step.what, "button"))
         SDL_SetJoystickVirtualButton(pads[(size_t)value[0]], value[1], value[2] != 0);
     if (!strcmp(step.what, "axis"))
@@ -73,6 +80,7 @@ static void run_step(const Step& step) {
 }
 
 static void run_due_steps() {
+    read_script();
     while (next_step < script.size() && script[next_step].time <= SDL_GetTicks())
         run_step(script[next_step++]);
 }
@@ -81,7 +89,6 @@ extern "C" {
 
 bool SDL_Init(SDL_InitFlags flags) {
     const bool started = real<bool(SDL_InitFlags)>("SDL_Init")(flags);
-    read_script();
     run_due_steps();
     return started;
 }

@@ -1,5 +1,6 @@
 #include "gpu/opengl/presentation.h"
 
+#include "base/crosshair.h"
 #include "base/osd.h"
 #include "base/png.h"
 #include "base/screenshots.h"
@@ -156,6 +157,19 @@ static void draw_picture(Window window) {
     draw_source(source, target, picture, linear);
 }
 
+static void draw_crosshairs(Window window) {
+    const GlRect picture = fit_display(window, shown.fit43);
+    const i32 top = window.height - picture.y - picture.h;
+    crosshair_draw(picture.x, top, picture.w, picture.h, [&](const CrosshairArea& area) {
+        const u32 colour = area.colour;
+        gl_clip({area.x, window.height - area.y - area.height, area.width, area.height});
+        gl.ClearColor((float)(colour >> 16 & 255) / 255, (float)(colour >> 8 & 255) / 255,
+                      (float)(colour & 255) / 255, 1);
+        gl.Clear(GL_COLOR_BUFFER_BIT);
+    });
+    gl_clip_nothing();
+}
+
 static void draw_overlays(Window window) {
     OsdElement elements[OSD_ELEMENTS];
     const u32 count = osd_arrange(window.width, window.height, elements);
@@ -202,7 +216,11 @@ void gl_present_last_frame() {
     gl_clip_nothing();
     gl.ClearColor(0, 0, 0, 1);
     gl.Clear(GL_COLOR_BUFFER_BIT);
-    if (shown.kind > shown.BLACK) draw_picture(window);
+    if (shown.kind > shown.BLACK) {
+        draw_picture(window);
+        gl_draw_to(0, {0, 0, window.width, window.height});
+        draw_crosshairs(window);
+    }
     draw_overlays(window);
     save_screenshot(window);
     report_errors();
@@ -267,7 +285,7 @@ void gl_present_black() {
 int gl_window_to_display(float* u, float* v, float window_x, float window_y) {
     const Window window = window_size();
     if (window.width < 1 || window.height < 1) return -1;
-    const GlRect display = fit_display(window, false);
+    const GlRect display = fit_display(window, shown.fit43);
     if (display.w < 1 || display.h < 1) return -1;
     const float density = gl_host.window_density();
     *u = (window_x * density - (float)display.x) / (float)display.w;
