@@ -15,6 +15,7 @@ void host_choices_reset(bool sink_opt_in) {
     load_acceleration = {};
     load_acceleration.sink_opt_in = load_acceleration.audio_sink = sink_opt_in;
     load_accel_live = false;
+    clock_percent = 100;
 }
 
 bool host_select_cpu_overclock(u32 percent) {

@@ -7,6 +7,7 @@
 #include "base/osd.h"
 #include "board/interrupts.h"
 #include "bus/cycle_clock.h"
+#include "config/runtime_config.h"
 #include "config/user_settings.h"
 #include "frontend/audio_resampler.h"
 #include "sound/audio_stats.h"
@@ -36,9 +37,9 @@ static u64 last_cycle, cycle_carry; // of the sound rendered so far
 static u64 seen_underruns, legacy_underruns;
 static bool legacy_started;
 
-void configure_audio(const UserSettings& settings) {
+void configure_audio(const RuntimeConfig& game, const UserSettings& settings) {
     output_rate = settings.frequency.value;
-    latency_ms = settings.latency_ms.value;
+    latency_ms = std::clamp(settings.latency_ms.set ? settings.latency_ms.value : game.buffer_ms, 40, 250);
     output_volume = std::clamp(settings.volume.value, 0, 100);
 }
 

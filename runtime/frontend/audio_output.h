@@ -6,6 +6,7 @@
 #include "base/types.h"
 #include "sound/spu.h"
 
+struct RuntimeConfig;
 struct UserSettings;
 
 enum AudioFeedMode { AUDIO_PLAY, AUDIO_STOPPED, AUDIO_DISCARD };
@@ -13,7 +14,7 @@ extern i32 audio_feed_mode; // chosen by the frame pump each frame
 
 extern u8 audio_resync_request; // guest time has jumped: start counting anew
 
-void configure_audio(const UserSettings& settings);
+void configure_audio(const RuntimeConfig& game, const UserSettings& settings);
 void open_audio(); // without a device the game runs on in silence
 void close_audio();
 

@@ -10,8 +10,11 @@
 #include "frontend/input/light_guns.h"
 #include "frontend/input/pad_slots.h"
 #include "frontend/later_services.h"
+#include "frontend/movie_skip.h"
 #include "frontend/startup.h"
 #include "frontend/video_setup.h"
+#include "gpu/display_aspect.h"
+#include "gpu/widescreen_hooks.h"
 #include "processor/precise_slices.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/scheduler.h"
@@ -67,6 +70,14 @@ static void report_retired_keys(const RuntimeConfig& runtime) {
                loads ? "turbo_loads" : "", loads && offer ? " / " : "", offer ? "offer_turbo_loads" : "");
 }
 
+static void hand_over_movies(const RuntimeConfig& runtime) {
+    movie_skip.total_table = runtime.fmv_skip_total_table;
+    movie_skip.movie_id = runtime.fmv_skip_movie_id;
+    if (runtime.fmv_skip_end_total) movie_skip.end_total = (u16)runtime.fmv_skip_end_total;
+    movie_skip.without_cd_audio = runtime.fmv_skip_no_xa;
+    movie_skip.silent_hold = runtime.fmv_skip_no_xa_hold;
+}
+
 static void hand_over_description(Startup& startup) {
     const GameConfig& game = startup.game;
     const RuntimeConfig& runtime = game.runtime;
@@ -84,6 +95,12 @@ static void hand_over_description(Startup& startup) {
     precise_slice_enabled = precise && *precise == '1';
     hle_scheduler_set_default(runtime.hle_scheduler);
     low_latency_input = runtime.low_latency_input;
+    if (runtime.turbo_audio_sink) printf("vantrel: turbo_audio_sink enabled (opt-in)\n");
+    hand_over_movies(runtime);
+    widescreen_set_enabled(game.native_wide);
+    netplay_split_viewport = game.local_viewport == "vertical_split";
+    gpu_set_gameplay_state(game.local_viewport_state_addr, game.local_viewport_state_values.data(),
+                           (int)game.local_viewport_state_values.size());
     set_overlay_region(game);
     hand_over_widescreen(game);
     printf("vantrel: loaded game config %s (%s, %s)\n", startup.description.c_str(), game.name.c_str(),
@@ -151,7 +168,7 @@ int read_settings(Startup& startup) {
         show_message("Settings file ignored", startup.settings.read_error.c_str());
     take_settings(startup);
     configure_video(startup);
-    configure_audio(startup.settings);
+    configure_audio(startup.game.runtime, startup.settings);
     configure_pads(startup);
     configure_light_guns(startup);
     return GO_ON;

@@ -3,6 +3,7 @@
 #include "bus/cycle_clock.h"
 #include "bus/dma.h"
 #include "bus/root_counters.h"
+#include "config/host_choices.h"
 #include "disc/boot_executable.h"
 #include "disc/disc_identity.h"
 #include "disc/disc_selection.h"
@@ -126,12 +127,17 @@ static void arm_text_image_guard(const Startup& startup) {
     printf("vantrel: text image guard armed (0x%08X..0x%08X, %s)\n", start, start + length, source.c_str());
 }
 
+// The mods' choice goes before the game description's.
 static void set_disc_speed(const RuntimeConfig& game) {
-    const i32 divisor = game.disc_speed == "4x"        ? 4
-                        : game.disc_speed == "2x"      ? 2
-                        : game.disc_speed == "instant" ? 0
-                                                       : 1;
-    if (game.has_instant_max_per_frame) cdrom_set_instant_budget((i32)game.instant_max_per_frame);
+    i32 divisor = game.disc_speed == "4x"        ? 4
+                  : game.disc_speed == "2x"      ? 2
+                  : game.disc_speed == "instant" ? 0
+                                                 : 1;
+    i32 budget = game.has_instant_max_per_frame ? (i32)game.instant_max_per_frame : 0;
+    if (host_choices.disc_speed_request_divisor >= 0) divisor = host_choices.disc_speed_request_divisor;
+    if (host_choices.disc_speed_request_instant_budget > 0)
+        budget = host_choices.disc_speed_request_instant_budget;
+    if (budget) cdrom_set_instant_budget(budget);
     cdrom_set_speed_divisor(divisor);
     if (divisor != 1)
         printf("vantrel: disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)\n", divisor,

@@ -70,6 +70,8 @@ int prepare_save_states(Startup& startup) {
         savestate_init_dirs(startup.card_folder, bios_checksum, entry,
                             psx_bios_image.info.shipped ? "openbios" : "scph1001",
                             shipped ? shipped->info->second_checksum : 0);
+        const UserSettings& settings = startup.settings;
+        rewind_configure(settings.rewind.value, settings.rewind_depth.value, settings.rewind_interval.value);
         rewind_init(bios_checksum, entry);
         const i32 slot = env_decimal("PSX_LOAD_SLOT", -1);
         if (slot >= 0 && slot < 12 && savestate_request_load(slot))

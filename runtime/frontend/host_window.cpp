@@ -193,6 +193,7 @@ int open_host(Startup& startup) {
         memcard_set_notice(show_card_notice);
         display_aspect_changed = follow_display_aspect;
         sync_to_host_refresh(1, 1);
+        match_display_scale();
         if (!open_presenter()) return 1;
         apply_present_cadence();
         report_present_cadence();

@@ -23,6 +23,7 @@ void overlay_shutdown() {}
 
 void savestate_init_dirs(const std::filesystem::path&, u32, u32, const char*, u32) {}
 int savestate_request_load(i32) { return 0; }
+void rewind_configure(bool, i32, i32) {}
 void rewind_init(u32, u32) {}
 void rewind_shutdown() {}
 void selfcheck_init(CpuContext*, u32, u32) {}

@@ -36,6 +36,7 @@ void savestate_init_dirs(const std::filesystem::path& folder, u32 bios_sum, u32 
                          u32 bios_id);
 extern std::string savestate_name_suffix;
 int savestate_request_load(i32 slot); // 1 = queued
+void rewind_configure(bool on, i32 depth, i32 interval_frames);
 void rewind_init(u32 bios_sum, u32 entry);
 void rewind_shutdown();
 void selfcheck_init(CpuContext* ctx, u32 bios_sum, u32 entry);

@@ -1,7 +1,9 @@
 // The start-up steps of mods and compiled overlays.
 #include "board/guest_memory.h"
+#include "config/host_choices.h"
 #include "frontend/later_services.h"
 #include "frontend/startup.h"
+#include "gpu/display_aspect.h"
 
 #include <cstdio>
 #include <exception>
@@ -40,8 +42,12 @@ int activate_mods(Startup& startup) {
         return refuse((netplay ? "cannot clear mods for netplay: " : "cannot launch with selected mods: ") +
                       error);
     }
-    ram_8mb_clear(); // a feature may ask for it again
+    // A feature may ask for these again.
+    ram_8mb_clear();
+    host_choices_reset(startup.game.runtime.turbo_audio_sink);
+    display_aspect_reset();
     mod_start_features();
+    host_choices_apply_loading();
     xlate_set_language(startup.language);
     return GO_ON;
 }
