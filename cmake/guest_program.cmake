@@ -1,4 +1,4 @@
-# add_guest_program(NAME SOURCES a.c b.S ... [SCRIPT linker.ld] [FLAGS ...] [OUTPUT file])
+# add_guest_program(NAME SOURCES a.c b.S ... [SCRIPT linker.ld] [FLAGS ...] [LINK ...] [DEPENDS ...] [OUTPUT file])
 # cross-compiles one program for the console's R3000 and leaves NAME.elf and its raw image, NAME.exe
 # (or OUTPUT), in the current binary folder. The target NAME carries the properties GUEST_IMAGE and
 # GUEST_ELF. Without SCRIPT the image is a PS-X EXE at 0x80010000 that can call the functions of
@@ -13,7 +13,7 @@ set(GUEST_FLAGS -march=r3000 -mabi=32 -mfp32 -msoft-float -mno-abicalls -fno-pic
 set(GUEST_SHARED ${CMAKE_SOURCE_DIR}/guest/shared)
 
 function(add_guest_program name)
-  cmake_parse_arguments(arg "" "SCRIPT;OUTPUT" "SOURCES;FLAGS" ${ARGN})
+  cmake_parse_arguments(arg "" "SCRIPT;OUTPUT" "SOURCES;FLAGS;LINK;DEPENDS" ${ARGN})
   if(NOT arg_SCRIPT)
     set(arg_SCRIPT ${GUEST_SHARED}/psx_exe.ld)
     list(PREPEND arg_SOURCES ${GUEST_SHARED}/psx_exe_start.S ${GUEST_SHARED}/bios_calls.S)
@@ -55,9 +55,9 @@ function(add_guest_program name)
   add_custom_command(
     OUTPUT ${elf} ${image}
     COMMAND ${GUEST_CC} ${GUEST_FLAGS} -static -L${script_folder} -Wl,-T,${arg_SCRIPT} -Wl,--gc-sections -Wl,--build-id=none
-            -Wl,-Map,${elf}.map ${objects} -o ${elf}
+            -Wl,-Map,${elf}.map ${arg_LINK} ${objects} -o ${elf}
     COMMAND ${GUEST_OBJCOPY} -O binary ${elf} ${image}
-    DEPENDS ${objects} ${scripts}
+    DEPENDS ${objects} ${scripts} ${arg_DEPENDS}
     COMMENT "Guest ${name}: ${arg_OUTPUT}"
     VERBATIM)
   add_custom_target(${name} ALL DEPENDS ${image})

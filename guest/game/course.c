@@ -38,7 +38,7 @@ int direction(int x, int z) {
     return low;
 }
 
-static void ring(const struct course_services* services, int point, int position[3]) {
+static void ring(const struct course_services* services, int number, int point, int position[3]) {
     const int angle = point * (FULL_TURN / COURSE_POINTS);
     position[0] = services->sine(angle) * 6;
     position[1] = 0;
@@ -54,10 +54,10 @@ static course_shape* load_shape(void) {
     return bytes > 0 ? (course_shape*)COURSE_CODE_ADDRESS : ring;
 }
 
-void course_build(void) {
+void course_build(int number) {
     static const struct course_services services = {sine};
     course_shape* shape = load_shape();
-    for (int i = 0; i < COURSE_POINTS; i++) shape(&services, i, &course[i].x);
+    for (int i = 0; i < COURSE_POINTS; i++) shape(&services, number, i, &course[i].x);
     for (int i = 0; i < COURSE_POINTS; i++) {
         struct course_point* point = &course[i];
         const struct course_point* next = &course[(i + 1) % COURSE_POINTS];
@@ -69,4 +69,19 @@ void course_build(void) {
         const int turn = course[(i + 1) % COURSE_POINTS].heading - course[i].heading;
         course[i].bend = (s16)(((turn + FULL_TURN / 2) & (FULL_TURN - 1)) - FULL_TURN / 2);
     }
+}
+
+/* Between two points everything runs straight. */
+struct place course_place(int along, int aside) {
+    const struct course_point* a = &course[(along >> 8) & (COURSE_POINTS - 1)];
+    const struct course_point* b = &course[((along >> 8) + 1) & (COURSE_POINTS - 1)];
+    const int part = along & 255;
+    struct place place;
+    place.heading = a->heading + (a->bend * part >> 8);
+    place.side_x = cosine(place.heading);
+    place.side_z = -sine(place.heading);
+    place.x = a->x + ((b->x - a->x) * part >> 8) + (place.side_x * aside >> 12);
+    place.y = a->y + ((b->y - a->y) * part >> 8);
+    place.z = a->z + ((b->z - a->z) * part >> 8) + (place.side_z * aside >> 12);
+    return place;
 }

@@ -4,8 +4,11 @@
 
 #include "vectors.h"
 
+#define COURSES 2
 #define COURSE_POINTS 128 /* a power of two */
+#define LAP (COURSE_POINTS * 256)
 #define ROAD_HALF_WIDTH 420
+#define KERB_WIDTH 60
 #define FULL_TURN 4096
 
 struct course_point {
@@ -22,13 +25,21 @@ int sine(int angle); /* 4096 = 1, for a turn of 4096 */
 int direction(int x, int z); /* the angle whose sine and cosine are x and z */
 int square_root(u32 value);
 
-void course_build(void);
+void course_build(int number);
 
-/* What the file COURSE.BIN on the disc holds: code that says where a point lies, loaded above the game. */
+/* A spot on the course: 256 = one point along it, units to the right of its middle. */
+struct place {
+    int x, y, z, heading;
+    int side_x, side_z;
+};
+struct place course_place(int along, int aside);
+
+/* What the file COURSE.BIN on the disc holds: code that says where a course's point lies, loaded above the
+ * game. */
 #define COURSE_CODE_ADDRESS 0x800C0000
 struct course_services {
     int (*sine)(int angle);
 };
-typedef void course_shape(const struct course_services* services, int point, int position[3]);
+typedef void course_shape(const struct course_services* services, int number, int point, int position[3]);
 
 #endif

@@ -1,8 +1,8 @@
-/* Builds the display lists and owns VRAM: two screens at the left, textures from x = 640, the letters at x =
- * 960. */
+/* Builds the display lists and owns VRAM: two screens at the left, textures from x = 640. */
 #include "drawing.h"
 
 #include "hardware.h"
+#include "letters.h"
 
 #define LIST_WORDS 12000
 #define END_OF_LIST 0x00FFFFFFu
@@ -15,7 +15,6 @@ static struct frame {
 static struct frame* frame;
 static int used;
 static volatile u32 vblanks;
-static struct texture letters;
 
 static void count_vblank(void) { vblanks++; }
 u32 frames_since_start(void) { return vblanks; }
@@ -44,16 +43,25 @@ static void begin_frame(void) {
     clear_table();
 }
 
-u32* draw_packet(int depth, int words) {
+u32* draw_begin(int words) {
     static u32 spare[16];
-    if (used + words + 1 > LIST_WORDS) return spare;
+    return used + words + 1 > LIST_WORDS ? spare : &frame->words[used + 1];
+}
+
+void draw_end(int depth, int words) {
+    if (used + words + 1 > LIST_WORDS) return;
     if (depth < 0) depth = 0;
     if (depth >= DEPTHS) depth = DEPTHS - 1;
     u32* packet = &frame->words[used];
     used += words + 1;
     packet[0] = (u32)words << 24 | frame->table[depth];
     frame->table[depth] = guest_link(packet);
-    return packet + 1;
+}
+
+u32* draw_packet(int depth, int words) {
+    u32* packet = draw_begin(words);
+    draw_end(depth, words);
+    return packet;
 }
 
 void draw_quad(int depth, const u32 corners[4], u32 colour) {
@@ -71,21 +79,6 @@ void draw_shaded_quad(int depth, const u32 corners[4], const u32 colours[4]) {
     packet[0] |= 0x38000000;
 }
 
-void draw_textured_quad(int depth, const u32 corners[4], const struct texture* texture, u32 left_top,
-                        u32 size) {
-    u32* packet = draw_packet(depth, 9);
-    const u32 right = size & 0xFF, down = size & 0xFF00;
-    packet[0] = 0x2D000000; /* texels as they are */
-    packet[1] = corners[0];
-    packet[2] = left_top | (u32)texture->palette << 16;
-    packet[3] = corners[1];
-    packet[4] = (left_top + right) | (u32)texture->page << 16;
-    packet[5] = corners[2];
-    packet[6] = left_top + down;
-    packet[7] = corners[3];
-    packet[8] = left_top + right + down;
-}
-
 void draw_rectangle(int depth, int x, int y, int width, int height, u32 colour) {
     u32* packet = draw_packet(depth, 3);
     packet[0] = 0x60000000 | colour;
@@ -93,97 +86,49 @@ void draw_rectangle(int depth, int x, int y, int width, int height, u32 colour) 
     packet[2] = PAIR(width, height);
 }
 
+void draw_glass(int depth, int x, int y, int width, int height, u32 colour) {
+    draw_rectangle(depth, x, y, width, height, 0x02000000 | colour);
+    draw_packet(depth, 1)[0] = 0xE1000400; /* half of each; taken from the list before the rectangle */
+}
+
+static void fill_picture(u32* packet, int x, int y, int width, int height, const struct texture* texture,
+                         struct piece piece) {
+    const int right = piece.u + piece.width, bottom = piece.v + piece.height;
+    packet[0] = 0x2D000000; /* texels as they are */
+    packet[1] = PAIR(x, y);
+    packet[2] = UV(piece.u, piece.v) | (u32)texture->palette << 16;
+    packet[3] = PAIR(x + width, y);
+    packet[4] = UV(right, piece.v) | (u32)texture->page << 16;
+    packet[5] = PAIR(x, y + height);
+    packet[6] = UV(piece.u, bottom);
+    packet[7] = PAIR(x + width, y + height);
+    packet[8] = UV(right, bottom);
+}
+
+u32* draw_picture(int depth, int x, int y, int width, int height, const struct texture* texture,
+                  struct piece piece) {
+    u32* packet = draw_packet(depth, 9);
+    fill_picture(packet, x, y, width, height, texture, piece);
+    return packet;
+}
+
+s16 sprite_anchor;
+
+__attribute__((noinline)) void draw_sprite(u32* packet, int foot_y, int size, const struct texture* texture) {
+    const struct piece whole = {0, 0, 63, 63};
+    fill_picture(packet, sprite_anchor - size / 2, foot_y - size, size, size, texture, whole);
+}
+
 /* VRAM places and the packed forms of them */
 
-static struct texture texture_at(int x, int y, int palette_y) {
-    struct texture texture = {(u16)(x / 64 | y / 256 << 4), (u16)(palette_y << 6 | 640 / 16)};
-    return texture;
-}
-
-struct texture texture_load(int number, const u8 texels[64][64], const u16 colours[16]) {
-    static u16 rows[64][16];
+struct texture texture_load(int number, const u8* texels, int side, const u16 colours[16]) {
+    static u16 packed[128 * 128 / 4];
     const int x = 640 + number % 5 * 64, y = number / 5 * 256, palette_y = 480 + number;
-    for (int v = 0; v < 64; v++)
-        for (int u = 0; u < 16; u++)
-            rows[v][u] = (u16)(texels[v][4 * u] | texels[v][4 * u + 1] << 4 | texels[v][4 * u + 2] << 8 |
-                               texels[v][4 * u + 3] << 12);
-    GPU_dw(x, y, 16, 64, rows);
+    for (int i = 0; i < side * side / 4; i++, texels += 4)
+        packed[i] = (u16)(texels[0] | texels[1] << 4 | texels[2] << 8 | texels[3] << 12);
+    GPU_dw(x, y, side / 4, side, packed);
     GPU_dw(640, palette_y, 16, 1, colours);
-    return texture_at(x, y, palette_y);
-}
-
-/* The BIOS has letters of 16 x 15 dots; every second dot gives the game's small ones. */
-static u32 shift_jis(int letter) {
-    if (letter >= '0' && letter <= '9') return 0x824F + letter - '0';
-    if (letter >= 'A' && letter <= 'Z') return 0x8260 + letter - 'A';
-    switch (letter) {
-    case '.': return 0x8144;
-    case ':': return 0x8146;
-    case '!': return 0x8149;
-    case '/': return 0x815E;
-    case '-': return 0x817C;
-    default: return 0;
-    }
-}
-
-static void load_letters(void) {
-    static const u16 colours[16] = {0, 0x7FFF};
-    static u16 dots[8][2];
-    for (int letter = ' '; letter < 'a'; letter++) {
-        const u32 code = shift_jis(letter);
-        const u8* glyph = code ? Krom2RawAdd(code) : 0;
-        if (!glyph || glyph == (const u8*)-1) continue;
-        for (int row = 0; row < 8; row++) {
-            const u8* line = glyph + (row < 7 ? 4 * row : 28);
-            const u32 bits = (u32)line[0] << 8 | line[1];
-            u32 texels = 0;
-            for (int dot = 0; dot < 8; dot++) texels |= (bits >> (15 - 2 * dot) & 1) << 4 * dot;
-            dots[row][0] = (u16)texels;
-            dots[row][1] = (u16)(texels >> 16);
-        }
-        GPU_dw(960 + letter % 32 * 2, letter / 32 * 8, 2, 8, dots);
-    }
-    GPU_dw(640, 500, 16, 1, colours);
-    letters = texture_at(960, 0, 500);
-}
-
-static void draw_letter(int x, int y, u32 colour, int letter) {
-    u32* packet = draw_packet(0, 3);
-    packet[0] = 0x74000000 | colour;
-    packet[1] = PAIR(x, y);
-    packet[2] = UV(letter % 32 * 8, letter / 32 * 8) | (u32)letters.palette << 16;
-}
-
-static char* number_text(char* end, u32 value, u32 base, int digits) {
-    do {
-        *--end = "0123456789ABCDEF"[value % base];
-        value /= base;
-    } while (--digits > 0 || value);
-    return end;
-}
-
-/* Knows %d, %s and %X (eight digits). */
-void draw_text(int x, int y, u32 colour, const char* format, ...) {
-    char digits[16];
-    __builtin_va_list arguments;
-    __builtin_va_start(arguments, format);
-    for (; *format; format++) {
-        const char* text = digits + 14;
-        digits[14] = *format, digits[15] = 0;
-        if (*format == '%') {
-            digits[14] = 0;
-            switch (*++format) {
-            case 'd': text = number_text(digits + 14, __builtin_va_arg(arguments, int), 10, 1); break;
-            case 'X': text = number_text(digits + 14, __builtin_va_arg(arguments, u32), 16, 8); break;
-            case 's': text = __builtin_va_arg(arguments, const char*); break;
-            }
-        }
-        for (; *text; text++, x += 8)
-            if (*text != ' ') draw_letter(x, y, colour, toupper(*text));
-    }
-    __builtin_va_end(arguments);
-    /* Sprites take the texture page that was set last: this one is drawn just before them. */
-    draw_packet(0, 1)[0] = 0xE1000400 | letters.page;
+    return (struct texture){(u16)(x / 64 | y / 256 << 4), (u16)(palette_y << 6 | 640 / 16)};
 }
 
 /* The screen that is not shown is the one drawn on. */
@@ -207,6 +152,12 @@ void drawing_show(void) {
     begin_frame();
 }
 
+void drawing_video_mode(void) {
+    SendGP1Command(0x08000001); /* 320 x 240, 60 Hz */
+    SendGP1Command(0x06C60260); /* 2560 clocks from 608 */
+    SendGP1Command(0x07040010); /* lines 16 to 256 */
+}
+
 void drawing_start(void) {
     EnterCriticalSection();
     EnableEvent(OpenEvent(0xF2000003, 2, EVENT_CALL, count_vblank));
@@ -214,13 +165,11 @@ void drawing_start(void) {
     ExitCriticalSection();
 
     SendGP1Command(0x00000000);
-    SendGP1Command(0x08000001); /* 320 x 240, 60 Hz */
-    SendGP1Command(0x06C60260); /* 2560 clocks from 608 */
-    SendGP1Command(0x07040010); /* lines 16 to 256 */
+    drawing_video_mode();
     GPU_cw(0x02000000);
     GPU_cw(0);
     GPU_cw(PAIR(640, 480));
-    load_letters();
+    letters_load();
     begin_frame();
     show_and_swap();
     SendGP1Command(0x03000000);

@@ -1,56 +1,46 @@
-/* The sample game: a race that plays itself until somebody takes the wheel. Select with a direction or a
- * button starts a test scene instead. */
-#include "course.h"
-#include "drawing.h"
+/* The sample game: a title screen with a menu, from which races and the tour of the scenes start. Left alone
+ * it plays by itself. */
+#include "letters.h"
+#include "menu.h"
+#include "pads.h"
 #include "race.h"
+#include "race_screen.h"
+#include "records.h"
 #include "scenes.h"
 #include "sound.h"
+#include "textures.h"
 
-void race_view_start(void);
+#define PICTURES_UNTIL_DEMO 240
 
-static u8 pads[2][34];
+enum { RACE, TOUR, CARD, ITEMS };
 
-static u32 pressed_buttons(void) { return pads[0][0] ? 0 : ~(pads[0][2] | (u32)pads[0][3] << 8) & 0xFFFF; }
-
-static void start_pads(void) {
-    InitPAD2(pads[0], sizeof pads[0], pads[1], sizeof pads[1]);
-    pads[0][0] = pads[1][0] = 0xFF;
-    StartPAD2();
-    ChangeClearPAD(0);
-}
-
-/* The pad's other buttons, in the order of their bits, name the scenes. */
-static int wanted_scene(u32 buttons) {
-    static const u16 names[] = {PAD_UP,       PAD_RIGHT,  PAD_DOWN,  PAD_LEFT,
-                                PAD_TRIANGLE, PAD_CIRCLE, PAD_CROSS, PAD_SQUARE};
-    if (scene_status.request) {
-        const int number = (int)scene_status.request - 1;
-        scene_status.request = 0;
-        return number;
+static void title_screen(void) {
+    static int course;
+    struct menu_item items[ITEMS] = {{"RACE", course_names[course]}, {"TOUR", 0}, {"MEMORY CARD", 0}};
+    struct menu menu = {"PINDLE DASHMIRE", "\5\6 CHOOSE  \7\10 COURSE  \1 START", items, ITEMS, 0, 0};
+    for (int waited = 0; waited < PICTURES_UNTIL_DEMO; waited++) {
+        const int taken = menu_step(&menu);
+        if (scenes_serve_request()) return;
+        if (pads[0].buttons) waited = 0;
+        if (menu.turned && menu.chosen == RACE) course ^= 1;
+        items[RACE].value = course_names[course];
+        if (taken <= 0) continue;
+        switch (menu.chosen) {
+        case RACE: race_play(course); return;
+        case TOUR: scenes_tour(); return;
+        case CARD: scenes_show_card(); return;
+        }
     }
-    for (u32 i = 0; i < sizeof names / sizeof *names; i++)
-        if (buttons & PAD_SELECT && buttons & names[i]) return (int)i;
-    return -1;
+    race_demo();
 }
 
 int main(void) {
     printf("Pindle Dashmire sample game\n");
-    start_pads();
     drawing_start();
+    sound_make_waves();
     sound_start();
-    course_build();
-    race_view_start();
-    race_start();
-    for (;;) {
-        const u32 buttons = pressed_buttons();
-        const int scene = wanted_scene(buttons);
-        if (scene >= 0) {
-            scene_run(scene);
-            continue;
-        }
-        race_step(buttons);
-        race_draw();
-        drawing_show();
-        if (race.steps % 60 == 0) printf("step %d race %08x\n", (int)race.steps, race_checksum());
-    }
+    textures_make();
+    records_load();
+    game_screen = SCREEN_MENU;
+    for (;;) title_screen();
 }

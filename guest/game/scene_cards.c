@@ -1,36 +1,57 @@
-/* Saves to the first memory card, reads it back and counts on from what the last run left there. */
+/* Shows the first memory card: its files, and the best times, which are written back once and read again. */
+#include "letters.h"
+#include "race_screen.h"
+#include "records.h"
 #include "scenes.h"
 
-#include "memory_card.h"
+#define FILES_SHOWN 6
 
-#define SAVE_NAME "bu00:BEPDM-00001RACE"
+static struct search_entry files[FILES_SHOWN];
+static int file_count, free_blocks;
+static enum card_state state;
 
-struct save { /* one frame of icon and title, then the game's own */
-    char mark[2];
-    u8 icon, blocks;
-    char title[124];
-    u32 runs, checksum;
-    u8 unused[120];
-};
+static void list_files(void) {
+    struct search_entry entry;
+    file_count = 0, free_blocks = 15;
+    for (struct search_entry* found = firstfile2("bu00:*", &entry); found; found = nextfile(&entry)) {
+        free_blocks -= (int)(entry.size + 8191) / 8192;
+        if (file_count < FILES_SHOWN) files[file_count++] = entry;
+    }
+}
 
-static u32 checksum_of(const struct save* save) { return checksum_add(CHECKSUM_START, save->runs); }
+static void draw_time(int x, int y, u32 steps) {
+    const u32 hundredths = steps * 10 / 3;
+    if (steps)
+        draw_text(x, y, RGB(128, 128, 128), "%d:%02d.%02d", hundredths / 6000, hundredths / 100 % 60,
+                  hundredths % 100);
+    else
+        draw_text(x, y, RGB(70, 76, 90), "-:--.--");
+}
+
+static void draw_card(void) {
+    const u32 white = RGB(128, 128, 128), yellow = RGB(128, 118, 60);
+    draw_text(40, 36, yellow, "BEST TIMES    LAP      RACE");
+    for (int course = 0; course < COURSES; course++) {
+        draw_text(40, 52 + 14 * course, white, course_names[course]);
+        draw_time(144, 52 + 14 * course, records.best_lap[course]);
+        draw_time(224, 52 + 14 * course, records.best_race[course]);
+    }
+    if (state == CARD_READY) {
+        draw_text(40, 100, yellow, "CARD 1: %d BLOCKS FREE", free_blocks);
+        for (int i = 0; i < file_count; i++) draw_text(40, 116 + 14 * i, white, files[i].name);
+    } else {
+        draw_text(40, 100, yellow, state == CARD_MISSING ? "CARD 1 IS NOT THERE" : "CARD 1 IS FULL");
+    }
+    draw_rectangle(DEPTHS - 2, 24, 26, 272, 184, RGB(34, 44, 70));
+    draw_rectangle(DEPTHS - 1, 0, 0, SCREEN_WIDTH, SCREEN_HEIGHT, RGB(18, 24, 42));
+}
 
 u32 scene_cards(void) {
-    static struct save save;
-    greet_card();
-    int file = open(SAVE_NAME, OPEN_READ);
-    const int known = file >= 0 && read(file, &save, sizeof save) == sizeof save;
-    if (file >= 0) close(file);
-    if (known && save.checksum != checksum_of(&save)) return 0xBAD;
-    if (!known) {
-        memset(&save, 0, sizeof save);
-        memcpy(save.mark, "SC\x11\x01", 4);
-        close(open(SAVE_NAME, OPEN_CREATE | OPEN_BLOCKS(1)));
-    }
-    save.runs++;
-    save.checksum = checksum_of(&save);
-    file = open(SAVE_NAME, OPEN_WRITE);
-    const int written = file >= 0 && write(file, &save, sizeof save) == sizeof save;
-    if (file >= 0) close(file);
-    return written ? save.runs : 0xBAD;
+    state = records_load();
+    if (state == CARD_READY) state = records_save();
+    const u32 saves = records.saves;
+    if (state == CARD_READY) state = records_load();
+    if (state == CARD_READY) list_files();
+    scene_hold(30 * 60, draw_card);
+    return state == CARD_READY && records.saves == saves ? saves : 0xBAD;
 }

@@ -1,7 +1,8 @@
-/* A scale with echo on eight voices, a burst of noise, then two seconds of the disc's own music. What the
+/* A scale with echo on eight voices, a burst of noise, then three seconds of the disc's own music. What the
  * sound hardware captured of the music tells whether it arrived. */
 #include "drawing.h"
 #include "hardware.h"
+#include "music.h"
 #include "scenes.h"
 #include "sound.h"
 
@@ -12,8 +13,7 @@ enum {
     SPU_END_FLAGS = 0x19C,
     SPU_REVERB_BASE = 0x1A2
 };
-enum { SPU_CD_VOLUME = 0x1B0, SPU_REVERB_REGISTERS = 0x1C0, FIRST_VOICE = 8, NOTES = 8 };
-enum { CD_SET_MODE = 0x0E, CD_PLAY = 0x03, CD_PAUSE = 0x09, CD_AUDIO_MODE = 0x01 };
+enum { SPU_REVERB_REGISTERS = 0x1C0, FIRST_VOICE = 8, NOTES = 8 };
 
 /* A hall. */
 static void start_reverb(void) {
@@ -27,67 +27,55 @@ static void start_reverb(void) {
     SPU(SPU_REVERB) = 0xFF00;
 }
 
+/* A bar for each note, as high as its envelope stands. */
+static void draw_bars(void) {
+    for (int note = 0; note < NOTES; note++) {
+        const int height = sound_level(FIRST_VOICE + note) >> 8;
+        draw_rectangle(10, 40 + 30 * note, 190 - height, 24, height,
+                       RGB(90 + 20 * note, 200 - 14 * note, 255 - 24 * note));
+        draw_rectangle(11, 40 + 30 * note, 190, 24, 2, RGB(90, 96, 120));
+    }
+    draw_rectangle(DEPTHS - 1, 0, 0, SCREEN_WIDTH, SCREEN_HEIGHT, RGB(14, 12, 30));
+}
+
 static void play_scale(void) {
     static const u16 pitches[NOTES] = {0x400, 0x47D, 0x50A, 0x556, 0x5FE, 0x6BA, 0x78D, 0x800};
     for (int note = 0; note < NOTES; note++) {
         sound_note(FIRST_VOICE + note, pitches[note], 0x1C00);
-        wait_frames(12);
+        scene_hold(6, draw_bars);
         sound_release(FIRST_VOICE + note);
     }
     SPU(SPU_NOISE) = 1 << FIRST_VOICE;
     sound_note(FIRST_VOICE, 0x1000, 0x0C00);
-    wait_frames(8);
+    scene_hold(4, draw_bars);
     sound_release(FIRST_VOICE);
-    wait_frames(60);
+    scene_hold(30, draw_bars);
     SPU(SPU_NOISE) = 0;
 }
 
-/* The drive answers a command with an interrupt of its own, which is polled here. */
-static void drive_command(u8 command, u8 parameter, int parameters) {
-    CD_INDEX = 0;
-    if (parameters) CD_PARAMETER = parameter;
-    CD_COMMAND = command;
-    CD_INDEX = 1;
-    while (!(CD_REQUEST & 7)) {
-    }
-    CD_REQUEST = 0x1F;
-    CD_INDEX = 0;
-}
-
-static void play_track(int track, int frames) {
-    I_MASK &= ~(1u << IRQ_CD);
-    drive_command(CD_SET_MODE, CD_AUDIO_MODE, 1);
-    drive_command(CD_PLAY, (u8)track, 1);
-    wait_frames(frames);
-}
-
-static void stop_track(void) {
-    drive_command(CD_PAUSE, 0, 0);
-    wait_frames(20);
-    CD_INDEX = 1;
-    CD_REQUEST = 0x1F;
-    CD_INDEX = 0;
-    acknowledge_interrupt(IRQ_CD);
-    I_MASK |= 1u << IRQ_CD;
-}
-
 /* The first kilobyte of sound RAM holds the newest samples from the disc. */
+static u32 captured[256];
+
 static int captured_music(void) {
-    static u32 captured[256];
     int loud = 0;
     sound_read_back(0, captured, 256);
     for (int i = 0; i < 256; i++) loud += captured[i] != 0;
     return loud > 200;
 }
 
+static void draw_music(void) {
+    captured_music();
+    for (int i = 0; i < 256; i++)
+        draw_rectangle(10, 32 + i, 116 + ((s16)captured[i] >> 8), 1, 8, RGB(100 + i / 2, 230, 255 - i / 2));
+    draw_rectangle(DEPTHS - 1, 0, 0, SCREEN_WIDTH, SCREEN_HEIGHT, RGB(14, 12, 30));
+}
+
 u32 scene_sound(void) {
-    sound_engine_volume(0);
     start_reverb();
     play_scale();
-    SPU(SPU_CD_VOLUME) = SPU(SPU_CD_VOLUME + 2) = 0x6000;
-    play_track(2, 180);
+    music_start(2);
+    scene_hold(90, draw_music);
     const int music = captured_music();
-    stop_track();
-    sound_engine_volume(1);
+    music_stop();
     return music ? 0x50D0u : 0;
 }

@@ -1,5 +1,6 @@
-/* Small functions in assembler whose instructions stand at known places: the tests that a wider picture has to widen
- * and a longer view to pass, a function with several entries, and one that the game rewrites while it runs. */
+/* Small functions in assembler whose instructions stand at known places: the tests that a wider picture has
+ * to widen and a longer view to pass, a function with several entries, and one that the game rewrites while
+ * it runs. */
 #ifndef SCREEN_SITES_H
 #define SCREEN_SITES_H
 

@@ -7,7 +7,8 @@
 /* Two 16-bit halves, as registers and packets hold them. */
 #define PAIR(low, high) ((u32)(u16)(low) | (u32)(high) << 16)
 
-struct vector {
+/* In whole words, as the geometry coprocessor loads it. */
+struct __attribute__((aligned(4))) vector {
     s16 x, y, z, unused;
 };
 

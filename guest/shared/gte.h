@@ -21,6 +21,7 @@ enum {
     GTE_RTPS = 0x0180001, /* project V0 */
     GTE_RTPT = 0x0280030, /* project V0 to V2 */
     GTE_NCLIP = 0x1400006,
+    GTE_SQUARE = 0x0A00428, /* of IR1 to IR3 */
     GTE_ROTATE = 0x0486012, /* V0 by the rotation matrix */
     GTE_AVSZ3 = 0x158002D,
     GTE_AVSZ4 = 0x168002E,

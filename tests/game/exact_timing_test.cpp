@@ -58,7 +58,9 @@ void reset_data() {
 bool stays_in_ram(u32 pc) {
     for (;; pc += 4) {
         const Instruction i = decode(interp_fetch(pc));
-        if (i.op == Op::lui || i.op == Op::syscall || i.op == Op::break_ || i.word >> 26 == 0x12)
+        const u32 coprocessor = i.word >> 26; // 0x10 may switch interrupts off, 0x12 computes for long
+        if (i.op == Op::lui || i.op == Op::syscall || i.op == Op::break_ || coprocessor == 0x10 ||
+            coprocessor == 0x12)
             return false;
         if (i.transfers()) return true;
     }

@@ -12,7 +12,8 @@ using namespace sample_code;
 
 TEST(GameFolder, the_samples_names_its_sites) {
     const GameModuleInput game = read_game_folder(SAMPLE_FOLDER);
-    EXPECT_THAT(game.emit.function_hooks, testing::ElementsAre(physical(GAME_FRAME_FUNCTION)));
+    EXPECT_THAT(game.emit.function_hooks, testing::UnorderedElementsAre(physical(GAME_FRAME_FUNCTION),
+                                                                        physical(function("draw_message"))));
     EXPECT_THAT(game.emit.instruction_hooks, testing::ElementsAre(physical(function("add_rewritten"))));
     EXPECT_THAT(game.emit.clamped_distances, testing::ElementsAre(physical(function("near_enough"))));
     EXPECT_EQ(game.emit.widescreen_sites.size(), 2u);

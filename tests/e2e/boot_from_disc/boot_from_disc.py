@@ -48,12 +48,12 @@ READ_DISC = "300 1 select down\n310 1\n"
 
 
 def screen_has_words(name):
-    """White letters on the scene's blue, and nothing else but its yellow."""
+    """The loading screen: white letters on a dark ground, a few more colours for its bar."""
     pixels = subprocess.run(["ffmpeg", "-v", "error", "-i", out / name / "display.png", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"],
                             capture_output=True).stdout
     colours = collections.Counter(pixels[i:i + 3] for i in range(0, len(pixels), 3))
-    blue, letters = (count for _, count in colours.most_common(2))
-    return len(colours) <= 4 and blue > 70000 and 150 < letters < 1000
+    ground = colours.most_common(1)[0][1]
+    return len(colours) <= 8 and ground > 65000 and 500 < colours[b"\xf8\xf8\xf8"] < 5000
 
 
 subprocess.run(["chdman", "createcd", "-f", "-i", out / "first.cue", "-o", out / "first.chd"], check=True, capture_output=True)
@@ -67,7 +67,7 @@ check("a faster drive takes less time", frames["cue_speed_1"] > frames["cue_spee
 check("a CHD takes the same time", frames["cue_speed_1"] == frames["chd_speed_1"])
 
 swap = 300 + frames["cue_speed_0"]
-status, lines, _ = run("second_disc", out / "first.cue", READ_DISC + f"{swap + 300} 1 select down\n{swap + 310} 1\n",
+status, lines, _ = run("second_disc", out / "first.cue", READ_DISC + f"{swap + 200} 1 select down\n{swap + 210} 1\n",
                        "--disc-speed", "0", "--swap", f"{swap}:{out / 'second.cue'}", "--frames", str(swap + 900))
 check("second disc", status == 0 and lines == expected(out / "first.dat") + expected(out / "second.dat"))
 sys.exit(check.failed)

@@ -71,12 +71,12 @@ def play_headless():
 
 
 def screen(display, name):
-    """A picture of the whole screen into OUT, and how many of its pixels are the yellow of PRESS START."""
+    """A picture of the whole screen into OUT, and how many of its pixels are the blue of the race's sky."""
     grab = ["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0", "-video_size",
             f"{WIDTH}x{HEIGHT}", "-i", display, "-frames:v", "1"]
     raw = subprocess.run([*grab, out / name, "-frames:v", "1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"],
                          check=True, capture_output=True).stdout
-    return sum(raw[i] > 200 and raw[i + 1] > 200 and raw[i + 2] < 90 for i in range(0, len(raw), 3))
+    return sum(raw[i] < 130 and raw[i + 1] < 180 and raw[i + 2] > 185 for i in range(0, len(raw), 3))
 
 
 def wait_for(display, name, wanted):
@@ -92,12 +92,12 @@ def play_in_window(display):
     variables = {"DISPLAY": display, "LD_PRELOAD": str(rig), "HOST_RIG_REFRESH": "60", "SDL_AUDIO_DRIVER": "disk",
                  "SDL_AUDIO_DISK_OUTPUT_FILE": str(sound)}
     process = start("window.txt", "--disc", disc, "--window-title", "First run", **variables)
-    wait_for(display, "before.png", lambda yellow: yellow > 100)
+    wait_for(display, "before.png", lambda sky: sky > 10000)  # left alone, the game plays by itself
     xdotool = ["env", f"DISPLAY={display}", "xdotool"]
     window = subprocess.run([*xdotool, "search", "--name", "First run"], check=True, capture_output=True,
                             text=True).stdout.split()[0]
     subprocess.run([*xdotool, "windowfocus", "--sync", window, "keydown", "Return"], check=True)
-    wait_for(display, "after.png", lambda yellow: yellow == 0)
+    wait_for(display, "after.png", lambda sky: sky == 0)  # back at the title screen
     subprocess.run([*xdotool, "keyup", "Return"], check=True)
     process.send_signal(signal.SIGTERM)
     text = finish(process, "window.txt", 0)

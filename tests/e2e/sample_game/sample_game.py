@@ -7,7 +7,7 @@ import sys
 
 runner, disc, folder = sys.argv[1:]
 modes = {"compiled": {}, "interpreted": {"PSX_FORCE_INTERP": "1"}, "precise": {"PSX_PRECISE_SLICE": "1"}}
-select_scenes = ["20 1", "400 1 select up", "420 1", "520 1 select right", "540 1", "700 1 select down", "720 1"]
+select_scenes = ["20 1", "400 1 select up", "420 1", "800 1 select right", "820 1", "1100 1 select down", "1120 1"]
 
 
 def play(name, frames, pads=(), until=()):
@@ -26,13 +26,13 @@ def play(name, frames, pads=(), until=()):
         print(f"{name} {mode}: {end}")
         assert run.returncode == 0, texts[mode]
         interpreted = int(re.search(r"(\d+) instructions interpreted", end)[1])
-        assert (interpreted > 1000000) == (mode == "interpreted"), "not the code that should run"
+        assert (interpreted > 50000000) == (mode == "interpreted"), "not the code that should run"
     for mode in modes:
         assert texts[mode] == texts["compiled"], f"{mode}:\n{texts[mode]}\ncompiled:\n{texts['compiled']}"
     print(texts["compiled"])
     return texts["compiled"]
 
 
-assert len(re.findall(r"^step \d+ race ", play("race", 600), re.M)) >= 4
+assert len(re.findall(r"^step \d+ race ", play("race", 1400), re.M)) >= 4
 scenes = re.findall(r"^scene (\w+) ", play("scenes", 5000, select_scenes, ["--until", "scene disc"]), re.M)
 assert scenes == ["compute", "picture", "disc"], scenes

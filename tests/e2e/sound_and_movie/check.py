@@ -97,7 +97,7 @@ def nearest_frame(folder, disc):
 
 def main(guest_run, disc, music, folder):
     os.makedirs(folder, exist_ok=True)
-    printed = play(guest_run, disc, folder, 1680)
+    printed = play(guest_run, disc, folder, 1380)
     off, frame = nearest_frame(folder, disc)
     print(f"the screen shows movie frame {frame}, {off:.1f} levels off in the mean")
     recording = left_channel(os.path.join(folder, "sound.wav"))
