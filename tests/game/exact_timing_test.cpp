@@ -78,6 +78,7 @@ TEST(PreciseMode, an_interrupt_lands_at_the_instruction_of_compiled_code_where_i
     for (u32 n = 0; n < game_module->entry_count; n++) {
         const GameEntryRecord& entry = game_module->entry_table[n];
         if (!stays_in_ram(entry.address)) continue;
+        if (!game_entry_pristine(entry.address)) continue; // one before it wrote into it
         precise_slice_enabled = 0;
         reset_data();
         const std::vector<Start> starts = time_block(entry.address);
@@ -91,7 +92,7 @@ TEST(PreciseMode, an_interrupt_lands_at_the_instruction_of_compiled_code_where_i
             schedule_next_event();
             set_frame_cycles(cycles_per_frame - starts[i].cycle);
             schedule_next_event();
-            ASSERT_TRUE(game_entry_call(&bare_cpu, entry.address));
+            ASSERT_TRUE(game_entry_call(&bare_cpu, entry.address)) << std::hex << entry.address;
             ASSERT_FALSE(interrupted_at.empty()) << std::hex << starts[i].pc;
             ASSERT_EQ(interrupted_at[0], starts[i].pc) << std::hex << entry.address;
             landed++;
