@@ -4,6 +4,8 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <fstream>
+#include <vector>
 
 using CrcTables = std::array<std::array<u32, 256>, 8>;
 
@@ -115,4 +117,17 @@ std::string sha256_text(const u8 digest[32]) {
         text += "0123456789abcdef"[digest[i] & 15];
     }
     return text;
+}
+
+std::string sha256_of_file(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    Sha256Context context;
+    sha256_init(&context);
+    std::vector<char> bytes(1 << 16);
+    while (file.read(bytes.data(), (std::streamsize)bytes.size()) || file.gcount())
+        sha256_update(&context, (const u8*)bytes.data(), (u64)file.gcount());
+    if (!file.eof()) return {};
+    u8 digest[32];
+    sha256_final(&context, digest);
+    return sha256_text(digest);
 }

@@ -4,6 +4,7 @@
 
 #include "base/types.h"
 
+#include <filesystem>
 #include <string>
 
 // No inversion: start with 0xFFFFFFFF, chain over buffers, invert the end.
@@ -22,4 +23,5 @@ void sha256_update(Sha256Context* ctx, const u8* data, u64 length);
 void sha256_transform(Sha256Context* ctx, const u8 block[64]);
 void sha256_final(Sha256Context* ctx, u8 out[32]);
 void sha256(const u8* data, u64 length, u8 out[32]);
-std::string sha256_text(const u8 digest[32]); // 64 lower-case digits
+std::string sha256_text(const u8 digest[32]);                  // 64 lower-case digits
+std::string sha256_of_file(const std::filesystem::path& path); // the same; empty when it can't be read

@@ -17,7 +17,7 @@ static bool write_all(int file, std::string_view content) {
 }
 
 std::string replace_file(const std::filesystem::path& path, std::string_view content) {
-    std::string temporary = path.string() + ".tmp";
+    std::string temporary = path.string() + "." + std::to_string(getpid()) + ".tmp";
     int file = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     if (file < 0) return strerror(errno);
     bool written = write_all(file, content);

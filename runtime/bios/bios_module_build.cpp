@@ -1,7 +1,9 @@
 // image -> profile -> cache path -> (build under a temporary name, check, rename) -> load -> registry
 #include "bios/bios_module_build.h"
 
+#include "base/checksums.h"
 #include "base/host_services.h"
+#include "base/replace_file.h"
 #include "bios/bios_call_hook.h"
 #include "bios/bios_images.h"
 #include "board/guest_address.h"
@@ -338,6 +340,16 @@ bool bios_module_cached(const fs::path& image, const fs::path& program_folder) {
     return profile && is_file(bios_module_cache_path(program_folder, *profile));
 }
 
+// A module is code that runs unasked, so the cache keeps a digest beside it: one that a disk, a crash or
+// anybody else has changed is built again.
+static fs::path digest_path(const fs::path& module) { return module.string() + ".sha256"; }
+
+static bool module_unchanged(const fs::path& module) {
+    std::string kept;
+    std::ifstream(digest_path(module)) >> kept;
+    return !kept.empty() && kept == sha256_of_file(module);
+}
+
 // What builds that were cut off have left behind.
 static void remove_stale_parts(const fs::path& folder) {
     std::error_code error;
@@ -373,8 +385,10 @@ static const GeneratedBiosModule* build_module(const OverlayToolchain& toolchain
     }
     if (!module.backend) return fs::remove(part, error), nullptr;
     write_through(part);
+    const std::string unkept = replace_file(digest_path(path), sha256_of_file(part) + "\n");
     fs::rename(part, path, error);
-    if (error) bios_module_log("not kept for the next start: {}", error.message());
+    if (error || !unkept.empty())
+        bios_module_log("not kept for the next start: {}", error ? error.message() : unkept);
     return register_module(module, path, reason);
 }
 
@@ -390,7 +404,9 @@ const GeneratedBiosModule* bios_backend_build_or_load(const fs::path& image, con
 
     const fs::path path = bios_module_cache_path(program_folder, *profile);
     if (is_file(path)) {
-        if (const GeneratedBiosModule* cached = load_bios_module(path, *profile, reason)) return cached;
+        const GeneratedBiosModule* cached = module_unchanged(path) ? load_bios_module(path, *profile, reason)
+                                                                   : fail(reason, "module file damaged");
+        if (cached) return cached;
         bios_module_log("cached module {} rejected: {} (rebuilding)", path.string(), *reason);
         std::error_code error;
         fs::remove(path, error);

@@ -165,8 +165,15 @@ TEST_F(BiosModules, a_module_that_does_not_fit_is_refused) {
 TEST_F(BiosModules, a_damaged_cache_is_built_again) {
     ASSERT_TRUE(start()) << printed;
     const std::string whole = read_file(cached());
-    const std::string damaged[] = {"", "no library", whole.substr(0, 4096),
-                                   whole.substr(0, whole.size() - 64), std::string(whole.size(), 0)};
+    std::string crashing = whole; // a whole library whose code is no code any more
+    const size_t code = whole.size() / 4;
+    crashing.replace(code, code, std::string(code, '\xCC'));
+    const std::string damaged[] = {"",
+                                   "no library",
+                                   whole.substr(0, 4096),
+                                   whole.substr(0, whole.size() - 64),
+                                   std::string(whole.size(), 0),
+                                   crashing};
     for (const std::string& bytes : damaged) {
         const size_t before = builds();
         write_file(cached(), bytes);
