@@ -36,6 +36,7 @@ void (*spu_sample_callback)(void);
 // A pad or memory-card exchange in flight holds the frame end back, until the port has stood still this long.
 enum { PORT_PATIENCE_FRAMES = 10 };
 static u32 port_exchanges_seen;
+u8 handler_overdue;
 static u64 port_progress_cycle;
 
 void sync_cause_ip2() {
@@ -78,15 +79,23 @@ static void end_frame() {
     if (spu_sample_callback) spu_sample_callback(); // sound catches up even while the sample clock is off
 }
 
+// A handler that is nearly done returns first. One that takes longer than a frame may wait for the VBlank
+// itself, or it has been left for good by a jump out of it: from then on frames end on time.
+[[gnu::noinline]] static int handler_holds_frame() {
+    if (frame_cycles >= 2 * cycles_per_frame) handler_overdue = 1;
+    return !handler_overdue;
+}
+
 void vblank_check() {
     if (sio_exchange_count() != port_exchanges_seen) note_port_progress();
-    if (exception_state) return; // the handler of the last interrupt returns first
+    if (exception_state && handler_holds_frame()) return;
     while (frame_cycles >= cycles_per_frame && !port_holds_frame()) end_frame();
 }
 
 u32 cycles_to_frame_end() {
     if (frame_cycles < cycles_per_frame) return cycles_per_frame - frame_cycles;
-    if (exception_state) return ~0u; // the poll looks again when the handler has returned
+    if (exception_state && !handler_overdue)
+        return frame_cycles < 2 * cycles_per_frame ? 2 * cycles_per_frame - frame_cycles : 1;
     if (!port_holds_frame()) return 1;
     return (u32)(port_progress_cycle + (u64)PORT_PATIENCE_FRAMES * cycles_per_frame - psx_current_cycle());
 }

@@ -30,7 +30,8 @@ void set_cause_word_ptr(u32* word);
 // Ends the frame when it is due: the only place that raises the VBlank interrupt.
 void vblank_check(void);
 void note_port_progress(void); // the controller port counts as having moved just now
-u32 cycles_to_frame_end(void); // at least 1; 0xFFFFFFFF while a frame end waits for an interrupt handler
+u32 cycles_to_frame_end(void); // at least 1
+extern u8 handler_overdue;     // frames no longer wait for the running interrupt handler
 u32 frame_cycles_remaining(void);
 u32 get_frame_cycles(void);
 void set_frame_cycles(u32 cycles);

@@ -3,16 +3,15 @@
 #include "bus/dma_state.h"
 
 #include "board/event_ring.h"
+#include "board/forgiven.h"
 #include "board/interrupts.h"
 #include "bus/dma_log.h"
 #include "bus/memory_bus.h"
 #include "drive/cdrom.h"
 #include "gpu/gpu.h"
-#include "reports/fatal_stop.h"
 #include "sound/audio_stats.h"
 
 #include <algorithm>
-#include <cstdio>
 
 enum : u32 { FIRST_REGISTER = 0x1F801080, DPCR = 0x1F8010F0, DICR = 0x1F8010F4, DPCR_AT_RESET = 0x07654321 };
 enum : u32 { LONGEST_TRANSFER = 0x80000, SPU_CYCLES_PER_WORD = 48 };
@@ -82,11 +81,12 @@ void dma_channel_done(u32 channel) {
 
 // Starts.
 
-// The words of a transfer that its device paces.
+// The words of a transfer that its device paces. One that is longer than the memory would only go round in
+// it.
 static u32 paced_words(const DmaChannelRegs& regs) {
     const u32 block = regs.bcr & 0xFFFF ? regs.bcr & 0xFFFF : 0x10000;
     const u32 blocks = (regs.chcr & CHCR_SYNC_MASK) == CHCR_SYNC_BLOCK ? std::max(regs.bcr >> 16, 1u) : 1;
-    return block * blocks;
+    return (u32)std::min<u64>((u64)block * blocks, LONGEST_TRANSFER);
 }
 
 static u32 transfer_words(u32 channel) {
@@ -179,7 +179,7 @@ static void start_gpu() {
     const bool from_ram = regs.chcr & CHCR_FROM_RAM;
     if (sync == CHCR_SYNC_LIST && from_ram) return dma_list_start();
     const bool blocks = sync == CHCR_SYNC_BLOCK;
-    u32 words = blocks ? (regs.bcr & 0xFFFF) * (regs.bcr >> 16) : paced_words(regs);
+    u32 words = blocks && (!(regs.bcr & 0xFFFF) || !(regs.bcr >> 16)) ? 0 : paced_words(regs);
     if (from_ram)
         move_from_ram(DMA_GPU, words, [](u32 address, u32 word) {
             gp0_word_source = (i32)address;
@@ -192,20 +192,6 @@ static void start_gpu() {
     complete_later(DMA_GPU, words, words);
 }
 
-static void stop_at_insane_length(u32 channel) {
-    const DmaChannelRegs& regs = dma.channels[channel];
-    const u32 sync = regs.chcr & CHCR_SYNC_MASK;
-    const bool sector = channel == DMA_CDROM && !(regs.bcr & 0xFFFF);
-    if (!sector && sync != CHCR_SYNC_BLOCK) return;
-    const u32 words = transfer_words(channel);
-    if (words <= LONGEST_TRANSFER) return;
-    char text[160];
-    snprintf(text, sizeof text,
-             "DMA ch%d insane transfer length 0x%X words (MADR=0x%08X BCR=0x%08X CHCR=0x%08X)", channel,
-             words, regs.madr, regs.bcr, regs.chcr);
-    psx_fatal_halt(text);
-}
-
 static void start_channel(u32 channel) {
     static void (*const starts[DMA_CHANNELS])() = {start_mdec_in, start_mdec_out, start_gpu, start_cdrom,
                                                    start_spu,     start_pio,      start_otc};
@@ -213,10 +199,10 @@ static void start_channel(u32 channel) {
     DmaChannelRegs& regs = dma.channels[channel];
     regs.chcr &= ~CHCR_TRIGGER;
     const u32 words = transfer_words(channel);
+    if (words == LONGEST_TRANSFER) forgive(FORGIVEN_DMA, regs.bcr);
     dma_log_start(channel, words);
     event_ring_append(EVENT_DMA_KICK, channel, regs.chcr);
     event_ring_append(EVENT_ENQ, channel + 1, words);
-    stop_at_insane_length(channel);
     channel_start_pc[channel] = store_pc;
     dma_begin_activity(channel);
     starts[channel]();

@@ -206,11 +206,22 @@ static void end_walk(DmaListWalker* walker, const DmaListOps& ops, int aborted) 
     ops.done(walker->aborted);
 }
 
+// Drawing costs the walk no time, as long as it is what a scene may need. A list that leads to itself draws
+// on and on: then every pixel takes a cycle, so that frames go on ending while it does.
+static u64 drawn_in_time;
+static u32 drawing_time() {
+    enum { PIXELS_OF_A_SCENE = 8 * VRAM_WIDTH * VRAM_HEIGHT };
+    if (gpu_drawn_pixels - drawn_in_time <= PIXELS_OF_A_SCENE) return 0;
+    const u32 late = (u32)(gpu_drawn_pixels - drawn_in_time - PIXELS_OF_A_SCENE);
+    drawn_in_time += late;
+    return late;
+}
+
 static void leave_node(DmaListWalker* walker, const DmaListOps& ops) {
     if (walker->next == LIST_END) return end_walk(walker, ops, 0);
     walker->state = LIST_HEADER;
     walker->current = ops.translate(walker->next);
-    walker->countdown = 1;
+    walker->countdown = 1 + drawing_time();
 }
 
 static void read_header(DmaListWalker* walker, const DmaListOps& ops) {
@@ -314,6 +325,7 @@ void dma_list_start() {
         const u32 start = dma_list_translate(regs.madr);
         widescreen_analyse_display_list(start);
         dma_list_walker_init(&dma.walker, start, LIST_NODES_MAX);
+        drawn_in_time = gpu_drawn_pixels;
         event_ring_append(EVENT_DMA_SCHED, DMA_GPU, regs.chcr);
     }
     wait_for_list();

@@ -1,15 +1,14 @@
 // Commands work on the registers in CpuContext and see 16-bit ones through their low half, so a value that
 // was stored in another form still counts right; afterwards the whole file is canonical again.
 #include "geometry/gte.h"
+#include "board/forgiven.h"
 #include "geometry/gte_arithmetic.h"
 #include "geometry/perspective.h"
 #include "geometry/precision_records.h"
 #include "processor/later_services.h"
 #include "processor/pipeline_timing.h"
-#include "reports/fatal_stop.h"
 #include <algorithm>
 #include <bit>
-#include <stdio.h>
 #include <string.h>
 
 // Registers.
@@ -288,15 +287,9 @@ static constexpr auto commands = [] {
     return table;
 }();
 
-[[noreturn]] static void undefined_command(u32 command) {
-    static char reason[64];
-    snprintf(reason, sizeof reason, "undefined GTE command 0x%08X", command);
-    psx_fatal_halt(reason);
-}
-
 void psx_gte_command(CpuContext* ctx, u32 command) {
     const u32 operation = command & 63;
-    if (!commands[operation]) undefined_command(command);
+    if (!commands[operation]) return forgive(FORGIVEN_GTE, command);
     const bool projects = operation == RTPS || operation == RTPT;
 
     u32 placement[8]; // rotation and translation

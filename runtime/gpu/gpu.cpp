@@ -3,16 +3,15 @@
 
 #include "base/host_services.h"
 #include "board/event_ring.h"
+#include "board/forgiven.h"
 #include "board/interrupts.h"
 #include "gpu/diagnostics.h"
 #include "gpu/gpu_state.h"
 #include "gpu/later_services.h"
 #include "gpu/renderer_backend.h"
 #include "processor/interrupt_poll.h"
-#include "reports/fatal_stop.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -185,9 +184,7 @@ void gpu_write_gp1(u32 word) {
     const u32 command = word >> 24 & 0x3F;
     if (command < std::size(commands)) return commands[command](word);
     if (command >> 4 == 1) return gp1_information(word);
-    char message[96];
-    std::snprintf(message, sizeof message, "GPU GP1 unknown command 0x%02X (word 0x%08X)", command, word);
-    psx_fatal_halt(message);
+    forgive(FORGIVEN_GP1, word);
 }
 
 // How long ago each half of the display was last a drawing area of its own.

@@ -18,6 +18,9 @@ u32 gpu_read_status(void);
 void gpu_write_gp0(u32 word);
 void gpu_write_gp1(u32 word);
 
+// Pixels that polygons, rectangles, fills and copies have covered.
+extern u64 gpu_drawn_pixels;
+
 // Guest address of the GP0 word being written; whoever writes the port sets it first. -1 = unknown.
 extern i32 gp0_word_source;
 void gp0_set_word_source(i32 address);

@@ -1,5 +1,6 @@
 // The GP0 command executor: decodes a complete packet and draws it through the renderer back-end, or changes
 // the drawing environment, or starts a VRAM transfer.
+#include "board/interrupts.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
@@ -7,10 +8,8 @@
 #include "gpu/primitive_checks.h"
 #include "gpu/renderer_backend.h"
 #include "gpu/widescreen_hooks.h"
-#include "reports/fatal_stop.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 
 static const u32 (&w)[16] = gpu.gp0_fifo;
@@ -36,6 +35,8 @@ static Rect vram_rect(u32 position, u32 size) {
     return {(int)(position & 0x3FF), (int)(position >> 16 & 0x1FF), width ? width : VRAM_WIDTH,
             height ? height : VRAM_HEIGHT};
 }
+
+u64 gpu_drawn_pixels;
 
 static void do_nothing() {}
 
@@ -169,6 +170,7 @@ static void draw_polygon() {
         p.y[i] += gpu.draw_offset_y;
     }
     if (gpu_outside_drawing_area(p.x, p.y, vertices)) return;
+    gpu_drawn_pixels += gpu_covered_pixels(p.x, p.y, vertices);
 
     if (p.quad && p.shaded && !p.textured) capture_shaded_quad(p.x, p.y, p.colour);
     if (p.textured && !p.shaded) send_texture_colour();
@@ -244,6 +246,9 @@ static void draw_rectangle() {
     r.x += gpu_hud_edge_shift(r.x, r.w) + gpu.draw_offset_x;
     r.y += gpu.draw_offset_y;
     if (r.drawn <= 0 || r.h <= 0 || rectangle_outside_area(r)) return;
+    const int corners_x[] = {r.x, r.x + r.drawn - 1, r.x, r.x + r.drawn - 1}, bottom = r.y + r.h - 1;
+    const int corners_y[] = {r.y, r.y, bottom, bottom};
+    gpu_drawn_pixels += gpu_covered_pixels(corners_x, corners_y, 4);
 
     if (textured) send_texture_colour();
     send_blend_mode();
@@ -274,6 +279,7 @@ static bool fill_reaches_wide_surface(int x) {
 static void gpu_fill_rect() {
     const int x = w[1] & 0x3F0, y = w[1] >> 16 & 0x1FF;
     const int width = ((w[2] & 0x3FF) + 15) & ~15, height = w[2] >> 16 & 0x1FF;
+    gpu_drawn_pixels += (u32)(width * height);
     active_backend->fill_rect(x, y, width, height, colour15(w[0]));
     if (widescreen_mode == 2 && !widescreen_is_2d_screen() && fill_reaches_wide_surface(x))
         backend_call<&RendererBackend::fill_wide_rows>(x, y, height, colour15(w[0]));
@@ -281,6 +287,7 @@ static void gpu_fill_rect() {
 
 static void copy_vram() {
     const Rect from = vram_rect(w[1], w[3]), to = vram_rect(w[2], w[3]);
+    gpu_drawn_pixels += (u32)(from.w * from.h);
     active_backend->copy_rect(from.x, from.y, to.x, to.y, from.w, from.h);
 }
 
@@ -351,6 +358,11 @@ static void gpu_set_mask_bits() { // E6
     active_backend->set_mask_bits((int)gpu.set_mask_bit, (int)gpu.check_mask_bit);
 }
 
+static void request_interrupt() { // 1F
+    if (!gpu.irq_pending) psx_raise_irq(IRQ_GPU, 0);
+    gpu.irq_pending = 1;
+}
+
 void gpu_execute_command(u32 command) {
     // By the command's upper three bits; the first and the last group have tables of their own.
     static void (*const groups[])() = {do_nothing, draw_polygon, draw_line,      draw_rectangle,
@@ -364,11 +376,8 @@ void gpu_execute_command(u32 command) {
                                             gpu_set_mask_bits};
 
     void (*action)() = groups[command >> 5];
-    if (command < 0x20) action = command == 0x02 ? gpu_fill_rect : do_nothing;
+    if (command < 0x20)
+        action = command == 0x02 ? gpu_fill_rect : command == 0x1F ? request_interrupt : do_nothing;
     if (command >= 0xE0) action = command <= 0xE6 ? environment[command - 0xE0] : do_nothing;
-    if (command != 0x1F && gp0_command_length(command) > 0) return action();
-    char message[96];
-    std::snprintf(message, sizeof message, "GPU GP0 unimplemented command 0x%02X (word 0x%08X)", command,
-                  w[0]);
-    psx_fatal_halt(message);
+    action();
 }

@@ -1,17 +1,16 @@
 // GP0 word by word: collects packets and hands them to the executor, writes the pixels of CPU-to-VRAM
 // transfers into VRAM, and draws polylines vertex by vertex.
 #include "base/host_services.h"
+#include "board/forgiven.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
 #include "gpu/later_services.h"
 #include "gpu/renderer_backend.h"
 #include "gpu/widescreen_hooks.h"
-#include "reports/fatal_stop.h"
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 #include <cstdlib>
 
 static u64 gp0_words;
@@ -180,11 +179,7 @@ static void start_polyline(u32 word) {
 static void take_command_word(u32 word) {
     const u32 command = word >> 24;
     const i32 length = gp0_command_length(command);
-    if (length == UNKNOWN_COMMAND) {
-        char message[96];
-        std::snprintf(message, sizeof message, "GPU GP0 unknown command 0x%02X (word 0x%08X)", command, word);
-        psx_fatal_halt(message);
-    }
+    if (length == UNKNOWN_COMMAND) return forgive(FORGIVEN_GP0, word);
     if (length == POLYLINE) return start_polyline(word);
     gpu.gp0_fifo[0] = word;
     gpu_packet_source = gp0_word_source;

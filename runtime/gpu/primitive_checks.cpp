@@ -82,6 +82,18 @@ int gpu_outside_drawing_area(const int xs[], const int ys[], int count) {
            *left > area_right;
 }
 
+u32 gpu_covered_pixels(const int xs[], const int ys[], int count) {
+    const auto [left, right] = std::minmax_element(xs, xs + count);
+    const auto [top, bottom] = std::minmax_element(ys, ys + count);
+    const int width = std::min(*right, (int)gpu.draw_area_x2) - std::max(*left, (int)gpu.draw_area_x1) + 1;
+    const int height = std::min(*bottom, (int)gpu.draw_area_y2) - std::max(*top, (int)gpu.draw_area_y1) + 1;
+    int doubled = 0; // the area of its triangles
+    for (int i = 2; i < count; i++)
+        doubled += std::abs((xs[i - 1] - xs[i - 2]) * (ys[i] - ys[i - 2]) -
+                            (xs[i] - xs[i - 2]) * (ys[i - 1] - ys[i - 2]));
+    return width > 0 && height > 0 ? (u32)std::min(width * height, doubled / 2 + width + height) : 0;
+}
+
 static void note_oversize(const int words[3]) {
     if (!renderer_opengl_selected || !widescreen_wide_geometry || widescreen_mode != 2 ||
         widescreen_is_2d_screen())

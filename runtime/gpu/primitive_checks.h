@@ -7,6 +7,9 @@
 int gpu_triangle_too_large(const int xs[], const int ys[], int a, int b); // of the vertices a, 1 and b
 int gpu_outside_drawing_area(const int xs[], const int ys[], int count);
 
+// How many pixels a polygon has inside the drawing area; never too few.
+u32 gpu_covered_pixels(const int xs[], const int ys[], int count);
+
 // The indices are those of the vertex words in the packet.
 void gpu_send_precise_vertices(int i0, int i1, int i2, const int xs[3], const int ys[3]);
 void gpu_send_vertex_depths(int i0, int i1, int i2);

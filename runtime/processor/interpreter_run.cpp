@@ -86,8 +86,14 @@ static int callee_is_interpreted(u32 target, InterpCallKind kind) {
            (kind == INTERP_JALR || mips_word_executable(interp_fetch(target)));
 }
 
+// A kernel call may start another program and never come back, so it doesn't nest.
+static int is_kernel_vector(u32 target) {
+    const u32 physical = target & 0x1FFFFFFF;
+    return physical == 0xA0 || physical == 0xB0 || physical == 0xC0;
+}
+
 int interp_call(CpuContext* ctx, u32 return_address, u32 target, u32* next, InterpCallKind kind) {
-    const int plain_jump = shadow_replay_active || precise_slice_active;
+    const int plain_jump = shadow_replay_active || precise_slice_active || is_kernel_vector(target);
     if (!plain_jump && !interp_fault.raised) { // the delay slot may hold what can't run
         const u32 sp = ctx->gpr[29];
         ctx->resume_pc = 0;

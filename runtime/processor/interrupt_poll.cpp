@@ -356,6 +356,7 @@ void deliver(CpuContext* ctx, u32 hint) {
     shadow_mark();
 
     const u8 outer_state = exception_state;
+    if (!outer_state) handler_overdue = 0;
     const u32 outer_epc = exception_epc, target = checkpoint_target_pc;
     Delivery d;
     enter_exception(ctx, &d, hint);
@@ -381,6 +382,23 @@ void safe_point(CpuContext* ctx) {
     if (switch_pending) complete_deferred_switch(ctx);
 }
 
+// Code that runs for frames with its interrupts on is no handler any more: most likely it jumped out of one,
+// as a soft reset from a callback does. It goes on as the ordinary code that it is on the console, where a
+// handler is nothing but a place in the program; should it return after all, the kernel does that with its
+// own records.
+bool handler_can_be_left(const CpuContext* ctx) {
+    return ctx->cop0[COP0_SR] & SR_IEC && exception_result != EXCEPTION_SENTINEL && hle_scheduler_enabled() &&
+           !native_overlay_executing && !shadow_state && irq_chk_pc % 4 == 0 &&
+           pc_is_dispatchable(irq_chk_pc);
+}
+
+[[noreturn]] void leave_handler(CpuContext* ctx) {
+    interp_commit_load(ctx);
+    const u32 pc = irq_chk_pc;
+    reset_exception_state();
+    scheduler_go_on_at(pc);
+}
+
 void begin_slow_poll(u32 hint) {
     irq_chk_pc = hint;
     irq_chk_cyc = psx_current_cycle();
@@ -391,6 +409,7 @@ void begin_slow_poll(u32 hint) {
 void slow_poll(CpuContext* ctx) {
     begin_slow_poll(resume_hint());
     vblank_check();
+    if (exception_state && handler_overdue && handler_can_be_left(ctx)) leave_handler(ctx);
     if (!(i_stat & i_mask)) psx_idle_skip(ctx, irq_chk_pc);
     if (!exception_state) safe_point(ctx);
     if (i_stat != last_recorded_istat) {

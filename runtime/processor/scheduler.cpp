@@ -99,13 +99,17 @@ void scheduler_enter_current_thread() {
     longjmp(scheduler_jmp, 1);
 }
 
-void resume_after_state_restore(u32 pc) {
-    if (!pc_is_dispatchable(pc)) crash_halt("savestate restore: non-dispatchable resume PC 0x%08X", pc);
+void scheduler_go_on_at(u32 pc) {
     scheduler_resume_pc = pc;
     scheduler_state = SCHEDULER_RESUME_AT;
+    longjmp(scheduler_jmp, 1);
+}
+
+void resume_after_state_restore(u32 pc) {
+    if (!pc_is_dispatchable(pc)) crash_halt("savestate restore: non-dispatchable resume PC 0x%08X", pc);
     restored_flag = 1;
     set_resume_hints(pc);
-    longjmp(scheduler_jmp, 1);
+    scheduler_go_on_at(pc);
 }
 
 void save_context_to_tcb(CpuContext* ctx, u32 tcb, u32 resume_pc) {

@@ -32,6 +32,8 @@ extern u32 scheduler_return_tcb; // thread to go back to when the dispatched cod
 
 void psx_scheduler_run(CpuContext* ctx);
 void resume_after_state_restore(u32 pc) __attribute__((noreturn));
+void scheduler_go_on_at(u32 pc)
+    __attribute__((noreturn)); // drops what runs and goes on with the registers as they are
 
 void save_context_to_tcb(CpuContext* ctx, u32 tcb, u32 resume_pc);
 u32 restore_context_from_tcb(CpuContext* ctx, u32 tcb); // the pc to run

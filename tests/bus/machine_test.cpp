@@ -222,6 +222,19 @@ TEST_F(Machine, FrameEndWaitsForTheHandler) {
     EXPECT_EQ(i_stat, 1u);
 }
 
+// A handler may wait for the VBlank bit, or never return.
+TEST_F(Machine, FramesGoOnWhenAHandlerTakesTooLong) {
+    exception_state = 1;
+    u32 frames = 0;
+    for (int part = 0; part < 50; part++, i_stat = 0) {
+        psx_charge_cycles(cycles_per_frame / 10 + 1);
+        frames += i_stat & 1;
+        EXPECT_TRUE(part >= 19 || !frames);
+    }
+    EXPECT_EQ(frames, 4u); // five, the first two of them together
+    exception_state = handler_overdue = 0;
+}
+
 // A loop that counts down while it waits for the frame to end: most rounds are skipped, none is lost.
 TEST_F(Machine, IdleLoopsAreSkippedWhole) {
     setenv("PSX_IDLE_SKIP", "1", 1);

@@ -98,11 +98,14 @@ TEST_F(Executor, BlendModeFollowsTheCommandAndThePage) {
                        "line 0 0 0 0 0000\n");
 }
 
-TEST_F(Executor, UnknownCommandsEndTheRun) {
-    EXPECT_EXIT(gpu_write_gp0(0xF5000012), testing::ExitedWithCode(1),
-                "GPU GP0 unknown command 0xF5 \\(word 0xF5000012\\)");
-    EXPECT_EXIT(gpu_write_gp0(0x1F000000), testing::ExitedWithCode(1),
-                "GPU GP0 unimplemented command 0x1F \\(word 0x1F000000\\)");
+TEST_F(Executor, UnknownCommandsAreIgnoredAndCounted) {
+    gp0({0xF5000012, 0xF0000000, 0x60000000, at(0, 0), at(1, 1)});
+    EXPECT_EQ(taken(), "flat_rect 0 0 1 1 0000\n");
+    EXPECT_EQ(forgiven_count(FORGIVEN_GP0), 2u);
+    i_stat = 0;
+    gpu_write_gp0(0x1F000000);
+    EXPECT_EQ(i_stat, 1u << IRQ_GPU);
+    EXPECT_TRUE(gpu_read_status() & 1 << 24);
     gp0({0xE0000000, 0xFF000000, 0x00000000, 0x0B000000});
     EXPECT_EQ(taken(), "");
 }

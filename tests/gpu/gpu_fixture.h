@@ -1,6 +1,8 @@
 // Feeds packets to the GPU, and a back-end that writes down what it is asked to draw.
 #pragma once
 
+#include "board/forgiven.h"
+#include "board/interrupts.h"
 #include "gpu/gpu.h"
 #include "gpu/gpu_state.h"
 #include "gpu/renderer_backend.h"

@@ -25,8 +25,10 @@ TEST_F(Registers, StatusShowsTheRegisters) {
     }
     gp0({0xE10007FF, 0xE6000003});
     EXPECT_EQ(gpu_read_status() & 0x1FFF, 0x1FFFu);
-    EXPECT_EXIT(gpu_write_gp1(0x29000001), testing::ExitedWithCode(1),
-                "GPU GP1 unknown command 0x29 \\(word 0x29000001\\)");
+    const u32 status = gpu_read_status();
+    for (const u32 command : {0x09000001u, 0x0F000000u, 0x29000001u}) gpu_write_gp1(command);
+    EXPECT_EQ(gpu_read_status(), status);
+    EXPECT_EQ(forgiven_count(FORGIVEN_GP1), 3u);
 }
 
 TEST_F(Registers, InformationRequests) {
