@@ -2,6 +2,7 @@
 // memory and back at exit.
 #include "config/game_options.h"
 
+#include "base/json_text.h"
 #include "base/replace_file.h"
 #include "bus/memory_bus.h"
 #include "processor/game_entry.h"
@@ -150,40 +151,27 @@ void game_options_save() {
         fprintf(stderr, "vantrel: game options not saved to %s: %s\n", armed.path.c_str(), reason.c_str());
 }
 
-static std::string json_escape(const std::string& text) {
-    std::string out;
-    for (u8 letter : text) {
-        if (letter == '"' || letter == '\\') out += '\\';
-        if (letter < ' ')
-            out += fmt::format("\\u{:04x}", letter);
-        else
-            out += (char)letter;
-    }
-    return out;
-}
-
+// Fields that the buffer has no room for are left out, and so is a path.
 int game_options_status_json(char* buffer, int capacity) {
-    std::string path = armed.path.string();
-    std::replace(path.begin(), path.end(), '\\', '/');
-    std::string text =
-        fmt::format("{{\"count\":{},\"have_file\":{:d},\"fopen\":{:d},\"matched\":{},\"rejected\":{},"
-                    "\"version_rejected\":{:d},\"format_version\":{},\"path\":\"{}\",\"fields\":[",
-                    armed.options.size(), armed.matched > 0, armed.opened, armed.matched, armed.rejected,
-                    armed.version_rejected, FORMAT_VERSION, json_escape(path));
+    JsonText json = {buffer, capacity, (int)strlen("\",\"fields\":[]}") + 1};
+    if (!json.add("{\"count\":%zu,\"have_file\":%d,\"fopen\":%d,\"matched\":%d,\"rejected\":%d,"
+                  "\"version_rejected\":%d,\"format_version\":%d,\"path\":\"",
+                  armed.options.size(), armed.matched > 0, armed.opened, armed.matched, armed.rejected,
+                  armed.version_rejected, (int)FORMAT_VERSION))
+        return json.end("{}");
+    json.add("%s", json_escape(armed.path.generic_string()).c_str());
+    json.room_for_end = (int)strlen("]}") + 1;
+    json.add("\",\"fields\":[");
+    const char* separator = "";
     for (const ArmedOption& option : armed.options) {
         const GameOptionDecl& decl = option.decl;
-        text +=
-            fmt::format("{}{{\"name\":\"{}\",\"addr\":\"0x{:08X}\",\"size\":{},\"min\":{},\"max\":{},"
-                        "\"loaded\":{},\"valid\":{:d},\"cur\":{}}}",
-                        &option == armed.options.data() ? "" : ",", json_escape(decl.name), decl.addr,
-                        decl.size, decl.has_range ? decl.min : INT_MIN, decl.has_range ? decl.max : INT_MAX,
-                        option.loaded_value, option.loaded, guest_value(decl));
+        if (!json.add("%s{\"name\":\"%s\",\"addr\":\"0x%08X\",\"size\":%d,\"min\":%d,\"max\":%d,"
+                      "\"loaded\":%u,\"valid\":%d,\"cur\":%u}",
+                      separator, json_escape(decl.name).c_str(), decl.addr, decl.size,
+                      (int)(decl.has_range ? decl.min : INT_MIN), (int)(decl.has_range ? decl.max : INT_MAX),
+                      option.loaded_value, option.loaded, guest_value(decl)))
+            break;
+        separator = ",";
     }
-    text += "]}";
-    if (capacity > 0) {
-        size_t copied = std::min(text.size(), (size_t)capacity - 1);
-        memcpy(buffer, text.data(), copied);
-        buffer[copied] = '\0';
-    }
-    return (int)text.size();
+    return json.end("]}");
 }

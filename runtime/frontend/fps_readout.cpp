@@ -4,6 +4,7 @@
 #include "base/host_services.h"
 #include "base/osd.h"
 #include "frontend/host_window.h"
+#include "frontend/video_setup.h"
 #include "gpu/gpu.h"
 
 #include <SDL3/SDL_timer.h>
@@ -12,7 +13,7 @@
 #include <string>
 
 static bool& is_on() {
-    static bool on = env_flag("PSX_FPS_TELEMETRY", 0);
+    static bool on = env_flag("PSX_FPS_TELEMETRY", video.fps_counter);
     return on;
 }
 

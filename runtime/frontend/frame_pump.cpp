@@ -5,8 +5,10 @@
 #include "config/host_choices.h"
 #include "drive/cdrom.h"
 #include "frontend/audio_feed.h"
+#include "frontend/audio_output.h"
 #include "frontend/fast_forward.h"
 #include "frontend/fps_readout.h"
+#include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
@@ -15,6 +17,8 @@
 #include "frontend/load_boost.h"
 #include "frontend/movie_skip.h"
 #include "frontend/pacing.h"
+#include "frontend/performance_report.h"
+#include "frontend/post_load_probe.h"
 #include "frontend/presentation.h"
 #include "gpu/display_aspect.h"
 #include "ports/pads.h"
@@ -42,8 +46,11 @@ static void capture_input() {
     for (u32 port = 0; port < 2; port++) pad_set_buttons(port, 0xFFFF);
 }
 
-static void pace(double speed) {
-    if (guest_frame_period_ms > 0) pace_sleep_until(&present_pacer, guest_frame_period_ms / speed);
+static void pace(double period_ms) {
+    if (period_ms <= 0) return;
+    const WorkTimer timer(WORK_PACER);
+    pace_sleep_until(&present_pacer, period_ms);
+    frame_stats_mark(FRAME_PACED);
 }
 
 // Of frames that nobody waits for one in thirty is shown.
@@ -53,42 +60,68 @@ static bool one_in_thirty() {
 }
 
 static void pace_normal_frame() {
-    if (pacing_frame_period_ms > 0) pace_sleep_until(&present_pacer, pacing_frame_period_ms);
+    pace(pacing_frame_period_ms);
     if (!low_latency_input || selfcheck_phase >= 3) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
     capture_input();
+    frame_stats_mark(FRAME_INPUT);
 }
 
 // Waits as long as the frame's pace asks; answers whether it is to be shown.
 static bool pace_frame(bool boosted, bool movie_skipped) {
     const FastForward forward = fast_forward_step();
     set_frame_unpaced(forward || boosted || movie_skipped);
-    if (forward && fast_forward_speed() > 0) pace(fast_forward_speed());
+    if (forward && fast_forward_speed() > 0) pace(guest_frame_period_ms / fast_forward_speed());
     if (forward == FAST_FORWARD_SKIP) return false;
-    if (boosted && !forward && load_acceleration.multiplier >= 2) pace(load_acceleration.multiplier);
+    if (boosted && !forward && load_acceleration.multiplier >= 2)
+        pace(guest_frame_period_ms / load_acceleration.multiplier);
     if (boosted || movie_skipped) return one_in_thirty();
     if (!forward) pace_normal_frame();
     return true;
 }
 
+static void watch_loaded_code() {
+    {
+        const WorkTimer timer(WORK_AUTOCAPTURE);
+        overlay_capture_frame_tick();
+    }
+    const WorkTimer timer(WORK_PROVIDER_POLL);
+    overlay_autocompile_poll();
+}
+
+// Guest time has jumped: what was waited for, played or measured belongs to another time.
+static void restart_after_load() {
+    present_pacer = 0;
+    audio_resync_request = 1;
+    post_load_probe_arm();
+}
+
 void frame_pump() {
+    if (restored_this_frame_get()) restart_after_load();
     restored_this_frame_clear();
     frame_number++;
     if (exit_requested) end_program(nullptr); // the signal's handler has named the origin
+    performance_frame_begin();
     memory_sample_tick();
-    overlay_capture_frame_tick();
-    overlay_autocompile_poll();
+    watch_loaded_code();
     if (!headless_mode) host_actions_step();
     capture_input();
     selfcheck_frame(0);
     if (!headless_mode) pad_drive_rumble();
+    frame_stats_begin();
     const bool replays = selfcheck_phase >= 3;
     if (!replays) cdrom_post_load_boost_tick();
     const bool boosted = load_boost_step(), movie_skipped = movie_skip_step();
     if (!replays) feed_audio(boosted, movie_skipped);
     fps_readout_frame();
-    if (headless_mode) return widescreen_follow_game();
-    sync_to_host_refresh(0, 0);
-    if (pace_frame(boosted, movie_skipped)) present_frame();
+    bool presented = false;
+    if (headless_mode) {
+        widescreen_follow_game();
+    } else {
+        sync_to_host_refresh(0, 0);
+        presented = pace_frame(boosted, movie_skipped) && present_frame();
+    }
+    post_load_probe(boosted, presented);
+    performance_frame_end();
 }

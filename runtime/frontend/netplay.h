@@ -30,3 +30,16 @@ constexpr size_t NETPLAY_ADDRESS_BYTES = 63; // longer addresses are cut
 void netplay_config_from_env(NetplayConfig& config);
 
 int refuse_netplay(Startup& startup);
+
+// Why online play could not begin, as the library for it reports it.
+struct NetplayFailure {
+    i32 code;
+    bool transport_present = true;
+    i32 stage =
+        -1; // of code -3: 1 opening the port, 2 its address, 3 the socket, 4 the other player's address
+    i32 system_error = 0; // of any system's numbering
+    std::string system_text = "";
+};
+std::string netplay_failure_text(const NetplayFailure& failure, const std::string& bind,
+                                 const std::string& peer);
+const char* netplay_end_reason_text(const std::string& reason); // how a match ended; null = nothing to say

@@ -1,5 +1,6 @@
 #include "frontend/opengl_window.h"
 
+#include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/renderer_backend.h"
@@ -50,7 +51,12 @@ static const GlHost host = {
     .find_function = [](const char* name) { return (void*)SDL_GL_GetProcAddress(name); },
     .window_size = [](i32* width, i32* height) { SDL_GetWindowSizeInPixels(sdl_window, width, height); },
     .window_density = [] { return SDL_GetWindowPixelDensity(sdl_window); },
-    .swap = [] { SDL_GL_SwapWindow(sdl_window); },
+    .swap =
+        [] {
+            frame_stats_mark(FRAME_SWAP_BEGIN);
+            SDL_GL_SwapWindow(sdl_window);
+            frame_stats_mark(FRAME_SWAP_END);
+        },
 };
 
 bool open_opengl() {

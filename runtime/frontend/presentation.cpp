@@ -8,6 +8,7 @@
 #include "base/png.h"
 #include "base/screenshots.h"
 #include "frontend/frame_smoothing.h"
+#include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
 #include "frontend/opengl_window.h"
 #include "frontend/osd_overlay.h"
@@ -113,7 +114,9 @@ static void save_screenshot() {
 // Some drivers' vertical sync blocks for seconds; after the third such swap the pacer does without it.
 static void swap() {
     const u64 start = SDL_GetPerformanceCounter();
+    frame_stats_mark(FRAME_SWAP_BEGIN);
     SDL_RenderPresent(sdl_renderer);
+    frame_stats_mark(FRAME_SWAP_END);
     const bool slow = SDL_GetPerformanceCounter() - start > SDL_GetPerformanceFrequency() / 4;
     if (!slow || present_vsync_disabled || ++present_slow_count < 3) return;
     present_vsync_disabled = SDL_SetRenderVSync(sdl_renderer, 0);

@@ -3,6 +3,7 @@
 #include "bus/memory_bus.h"
 #include "config/game_options.h"
 #include "processor/game_entry.h"
+#include "support/json.h"
 #include "support/temp_folder.h"
 
 #include <gmock/gmock.h>
@@ -142,7 +143,12 @@ TEST_F(GameOptions, LimitsAndReport) {
         HasSubstr("a\\\"b\",\"fields\":[{\"name\":\"say \\\"hi\\\"\",\"addr\":\"0x80020000\",\"size\":1,"
                   "\"min\":-2147483648,\"max\":2147483647,\"loaded\":0,\"valid\":0,\"cur\":200},"));
     EXPECT_THAT(report, HasSubstr("\"B" + std::string(30, 'x') + "\""));
-    char cut[10];
-    EXPECT_EQ(game_options_status_json(cut, sizeof cut), length);
-    EXPECT_STREQ(cut, "{\"count\":");
+    std::string texts;
+    for (int size = 128; size <= length + 1; size++) {
+        std::string text((size_t)size, '#');
+        text.resize((size_t)game_options_status_json(text.data(), size));
+        texts += text + "\n";
+    }
+    EXPECT_TRUE(json_lines_hold(folder.write("texts", texts),
+                                "d['count'] == 32 and d['fields'] == last['fields'][:len(d['fields'])]"));
 }

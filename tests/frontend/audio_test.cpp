@@ -72,3 +72,33 @@ TEST(AudioResampler, KeepsToneAndLatency) {
         EXPECT_GT(resampler->underruns, 0u);
     }
 }
+
+// A host that runs the game a hair too fast or too slow: a minute of sound without a gap or a crack.
+TEST(AudioResampler, FollowsTheGamesPace) {
+    for (const double speed : {0.997, 1.003}) {
+        auto resampler = std::make_unique<AudioResampler>();
+        resampler->start(44100, 180);
+        double phase = 0, due = 0, made = 0;
+        i32 before = 0, largest_step = 0, waves = 0;
+        for (int frame = 0; frame < 60 * 60; frame++) {
+            for (made += 735 * speed; made >= 1; made--) {
+                const i16 level = (i16)std::lrint(16000 * std::sin(phase));
+                const SpuFrame sample = {level, level};
+                resampler->write(&sample, 1);
+                phase += 2 * M_PI * 1000 / 44100;
+            }
+            for (due += 735; due >= 512; due -= 512) {
+                SpuFrame piece[512];
+                resampler->read(piece, 512);
+                for (const SpuFrame& heard : piece) {
+                    if (frame > 60) largest_step = std::max(largest_step, std::abs(heard.left - before));
+                    if (frame > 600) waves += before < 0 && heard.left >= 0;
+                    before = heard.left;
+                }
+            }
+        }
+        EXPECT_NEAR(waves / 50.0, 1000, 5) << speed;
+        EXPECT_LE(largest_step, 16000 * 2 * M_PI * 1000 / 44100 * 1.02) << speed;
+        EXPECT_EQ(resampler->underruns + resampler->overflows, 0u) << speed;
+    }
+}

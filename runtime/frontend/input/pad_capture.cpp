@@ -9,6 +9,7 @@
 #include "frontend/input/keybinds.h"
 #include "frontend/input/light_guns.h"
 #include "frontend/input/pad_slots.h"
+#include "frontend/input/start_probes.h"
 #include "frontend/later_services.h"
 #include "ports/pads.h"
 
@@ -107,7 +108,11 @@ static void hand_over(u32 port, const PadState& state, bool analog) {
 static void capture_port(u32 port) {
     if (pad_is_light_gun(port) || (pad_slots[port].kind == PAD_KIND_NONE && !plays_everything(port))) return;
     const bool analog = is_analog(port);
-    hand_over(port, input_release_guard() ? PadState() : read_devices(port, analog), analog);
+    const PadState devices = read_devices(port, analog), state = input_release_guard() ? PadState() : devices;
+    hand_over(port, state, analog);
+    start_consumer_log(port, pad_get_buttons(port));
+    const auto start = [](u16 buttons) { return !(buttons & 0x0008); };
+    if (port == 0) start_bisect_log(start(devices.buttons), start(state.buttons), start(pad_get_buttons(0)));
 }
 
 void pad_capture_frame() {

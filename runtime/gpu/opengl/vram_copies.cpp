@@ -6,6 +6,7 @@
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/programs.h"
 
+#include <chrono>
 #include <utility>
 
 GlStats gl_stats;
@@ -87,12 +88,21 @@ static void upload_words(const VramRect& rect) {
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
 }
 
+static u64 nanoseconds() { return (u64)std::chrono::steady_clock::now().time_since_epoch().count(); }
+
 void gl_upload_dirty_vram() {
     if (!dirty.count || !gl_ready) return;
     gl_flush_batch(); // drawn before, with the textures of before
+    const u64 start = nanoseconds();
     const auto uploads = std::exchange(dirty, {});
-    for (const VramRect& rect : uploads) upload_words(rect), mark_tiles(rect), unmasked.add_anyhow(rect);
+    for (const VramRect& rect : uploads) {
+        upload_words(rect), mark_tiles(rect), unmasked.add_anyhow(rect);
+        gl_stats.uploaded_pixels += (u64)(rect.width() * rect.height());
+    }
+    const u64 taken = nanoseconds();
+    gl_stats.upload_calls++;
     gl_stats.uploads += (u64)uploads.count;
+    gl_stats.upload_ns += taken - start;
 
     gl_set_blend(NO_BLEND);
     gl_set_stencil(NO_STENCIL);
@@ -106,6 +116,7 @@ void gl_upload_dirty_vram() {
             gl_draw_everywhere();
         }
     });
+    gl_stats.redraw_ns += nanoseconds() - taken;
 }
 
 void gl_sync_vram() {

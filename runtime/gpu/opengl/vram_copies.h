@@ -32,5 +32,7 @@ struct GlStats {
     u64 batches, isolated_batches; // isolated: a primitive that had to be drawn alone
     u64 triangles, semi_transparent;
     u64 uploads, packs, readbacks;
+    u64 upload_calls, uploaded_pixels;
+    u64 upload_ns, redraw_ns; // taking words over, and drawing them into the surfaces
 };
 extern GlStats gl_stats;
