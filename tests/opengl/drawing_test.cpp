@@ -1,4 +1,13 @@
+// What the game can tell of the renderer: the contents of VRAM, whenever it looks.
+#include "base/host_services.h"
+#include "gpu/opengl/hires_windows.h"
+#include "gpu/opengl/vram_copies.h"
 #include "opengl/opengl_fixture.h"
+
+#include "base/checksums.h"
+
+#include <random>
+#include <vector>
 
 static u16 pixel(int x, int y) { return active_backend->read_pixel(x, y); }
 
@@ -12,4 +21,87 @@ TEST_F(OpenGl, DrawingReachesVramAndTextures) {
         EXPECT_EQ(pixel(215, 115), 0x001F);
         EXPECT_EQ(pixel(216, 115), 0);
     }
+}
+
+// Random drawing all over VRAM, with every so often something that only the host does.
+static u32 vram_after(void (*interrupt)()) {
+    std::mt19937 random(5);
+    const auto below = [&](u32 count) { return (u32)(random() % count); };
+    gp0({0xA0000000, 0, 0});
+    for (int i = 0; i < VRAM_WIDTH * VRAM_HEIGHT / 2; i++) gpu_write_gp0((u32)random());
+    for (int i = 0; i < 1500; i++) {
+        const int x = (int)below(1000), y = (int)below(500);
+        const u32 colour = (u32)random() & 0xFFFFFF, texels = (u32)random();
+        const u32 size = at((int)below(90) + 1, (int)below(60) + 1);
+        gp0({0xE1000000 | below(0x200)});
+        if (below(20) == 0) gp0({0xE6000000 | below(4)});
+        switch (below(7)) {
+        case 0:
+            gp0({0x30000000 | below(2) << 25 | colour, at(x, y), texels, at(x + 70, y + 9), colour,
+                 at(x, y + 50)});
+            break;
+        case 1: gp0({0x62000000 | colour, at(x, y), size}); break;
+        case 2:
+        case 3: gp0({0x64000000 | below(4) << 24 | colour, at(x, y), texels & 0x7FFFFFFF, size}); break;
+        case 4: gp0({0x80000000, at(x, y), at((int)below(1024), (int)below(512)), size}); break;
+        case 5: gp0({0x02000000 | colour, at(x, y), size}); break;
+        case 6: {
+            gp0({0xA0000000, at(x, y), at(40, 40)});
+            for (int word = 0; word < 800; word++) {
+                if (word == 333) interrupt(); // in the middle of a transfer
+                gpu_write_gp0((u32)random());
+            }
+        }
+        }
+        if (i % 97 == 0) interrupt();
+    }
+
+    gl_readback_vram();
+    return crc32((const u8*)gpu_vram, sizeof gpu_vram);
+}
+
+TEST_F(OpenGl, VramDoesNotHangOnWhenItIsReadSavedOrLoaded) {
+    static const auto save_and_load = [] {
+        std::vector<u16> saved(VRAM_WIDTH * VRAM_HEIGHT);
+        active_backend->download_rect(0, 0, VRAM_WIDTH, VRAM_HEIGHT, saved.data());
+        std::fill_n(gpu_vram, VRAM_WIDTH * VRAM_HEIGHT, (u16)0x1234);
+        std::copy(saved.begin(), saved.end(), gpu_vram);
+        gl_reload_vram();
+    };
+    for (const int scale : {1, 2}) {
+        start(scale);
+        const u32 undisturbed = vram_after([] {});
+        start(scale);
+        EXPECT_EQ(vram_after(gl_readback_vram), undisturbed) << scale;
+        start(scale);
+        EXPECT_EQ(vram_after([] { save_and_load(); }), undisturbed) << scale;
+    }
+}
+
+// The game loads textures, shows a movie in 24-bit colour and goes on drawing with them.
+TEST_F(OpenGl, TexturesAndPicturesOutliveAMovie) {
+    start(2);
+    gp0({0x6000FF00, at(300, 300), at(8, 8)});          // drawn before
+    gp0({0xA0000000, at(64, 0), at(2, 1), 0x001F001F}); // loaded just before
+    gpu_write_gp1(0x08000011);                          // 24 bits
+    gp0({0xA0000000, at(0, 0), at(2, 1), 0x7C007C00});
+    gp0({0x600000FF, at(500, 300), at(8, 8)}); // drawn during it
+    gpu_write_gp1(0x08000001);
+    gp0({0xE1000000 | 1 | 2 << 7, 0x65808080, at(200, 100), 0, at(2, 1)});
+    EXPECT_EQ(pixel(200, 100), 0x001F);
+    EXPECT_EQ(pixel(300, 300), 0x03E0);
+    EXPECT_EQ(pixel(0, 0), 0x7C00) << "the movie's last picture stays in VRAM";
+    EXPECT_EQ(pixel(507, 307), 0x001F);
+}
+
+// Only the displayed columns are sharp; everything drawn must reach both.
+TEST_F(OpenGl, HighResolutionWindowsShowWhatVramHolds) {
+    setenv("PSX_GL_HIRES_WINDOW", "1", 1);
+    start(3);
+    unsetenv("PSX_GL_HIRES_WINDOW");
+    const u32 with_windows =
+        vram_after([] { gl_hires_window_for_span((int)(frame_number++ % 3) * 200, 600); });
+    EXPECT_GT(gl_hires_window_count, 0);
+    start(1);
+    EXPECT_EQ(vram_after([] {}), with_windows);
 }

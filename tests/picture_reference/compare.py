@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Random GP0 packets through the GPU and through the reference; every pixel of VRAM must agree.
 
-compare.py GPU_PACKETS FOLDER SEED COUNT: GPU_PACKETS is the program that feeds a packet file to the GPU.
+compare.py GPU_PACKETS FOLDER SEED COUNT [opengl]: GPU_PACKETS is the program that feeds a packet file to the GPU.
+With opengl it draws with OpenGL, and the tolerant reference judges.
 """
 import os
 import random
@@ -10,6 +11,7 @@ import subprocess
 import sys
 
 import reference
+import tolerant
 
 AREA = 96  # primitives stay around this many pixels wide, so that the slow reference keeps up
 
@@ -119,14 +121,27 @@ class Packets:
         self.random.choice(kinds)()
 
 
-def main(gpu_packets, folder, seed, count):
+def compare_opengl(gpu_packets, source, drawn, words, seed):
+    subprocess.run([gpu_packets, "--opengl", source, drawn], check=True)
+    with open(drawn, "rb") as vram:
+        counts, wrong = tolerant.judge(words, struct.unpack("<524288H", vram.read()))
+    for x, y, got, wanted in wrong[:10]:
+        print(f"({x}, {y}): drawn {got:04X}, reference {wanted:04X}")
+    print(f"seed {seed}: {counts[0]} exact pixels, {counts[1]} within one step, {counts[2]} not judged; {len(wrong)} wrong")
+    return 1 if wrong or counts[0] + counts[1] < 3 * counts[2] else 0
+
+
+def main(gpu_packets, folder, seed, count, renderer=""):
     packets = Packets(int(seed))
     for _ in range(int(count)):
         packets.add()
     os.makedirs(folder, exist_ok=True)
-    source, drawn, expected = (os.path.join(folder, f"{name}_{seed}.bin") for name in ("packets", "vram", "reference"))
+    names = (f"packets{renderer}", f"vram{renderer}", "reference")
+    source, drawn, expected = (os.path.join(folder, f"{name}_{seed}.bin") for name in names)
     with open(source, "wb") as out:
         out.write(b"".join(struct.pack("<II", *word) for word in packets.words))
+    if renderer:
+        return compare_opengl(gpu_packets, source, drawn, packets.words, seed)
     subprocess.run([gpu_packets, source, drawn], check=True)
     reference.main(source, expected)
     with open(drawn, "rb") as a, open(expected, "rb") as b:
@@ -139,4 +154,4 @@ def main(gpu_packets, folder, seed, count):
 
 
 if __name__ == "__main__":
-    sys.exit(main(*sys.argv[1:5]))
+    sys.exit(main(*sys.argv[1:6]))

@@ -190,9 +190,14 @@ static int gl_read_rgba(u32* out, int stride_bytes, int x, int y, int w, int h) 
     return sw_read_rgba(out, stride_bytes, x, y, w, h);
 }
 
+// The scale is the one that the rows have room for: callers may want less than what is drawn.
 static int gl_read_scaled_rgba(u32* out, int stride_bytes, int x, int y, int w, int h) {
-    bring_vram_back();
-    return sw_read_scaled_rgba(out, stride_bytes, x, y, w, h);
+    if (w < 1 || h < 1) return 0;
+    const int scale = stride_bytes / 4 / w;
+    gl_sync_display_depth();
+    if (scale <= 1 || !gl_ready || gl_sw_authority_24bit) return gl_read_rgba(out, stride_bytes, x, y, w, h);
+    gl_read_surface(out, stride_bytes, x, y, w, h, scale);
+    return w * scale * h * scale;
 }
 
 static void gl_write_pixel(int x, int y, u16 value) {

@@ -21,6 +21,7 @@ struct BatchKind {
     bool respects_mask, sets_mask; // sets_mask matters only to the stencil
     bool difference;
     bool two_passes; // holds one primitive
+    i32 filter;
     bool operator==(const BatchKind&) const = default;
 };
 static BatchKind kind;
@@ -57,7 +58,7 @@ void gl_delete_batch() {
 static void draw_pass(GlTexels texels, GlBlend blend, GlStencil stencil) {
     gl_set_blend(blend);
     gl_set_stencil(stencil);
-    gl.Uniform1i(gl_programs.draw.texels, texels);
+    gl.Uniform1i(gl_programs.draw[kind.filter].texels, texels);
     gl.DrawArrays(GL_TRIANGLES, 0, vertex_count);
 }
 
@@ -72,10 +73,11 @@ static void draw_passes() {
 
 void gl_flush_batch() {
     if (!vertex_count) return;
-    gl_use_program(gl_programs.draw.program);
+    const DrawProgram& program = gl_programs.draw[kind.filter];
+    gl_use_program(program.program);
     gl_use_vertices(vertex_array);
     gl.BufferData(GL_ARRAY_BUFFER, vertex_count * (GLsizeiptr)sizeof(GlVertex), vertices, GL_STREAM_DRAW);
-    gl_for_surfaces([](const GlSurface& surface) {
+    gl_for_surfaces([&](const GlSurface& surface) {
         const VramRect& area = kind.area;
         const GlRect clip = surface.place(area.x0, area.y0, area.width(), area.height());
         if (!clip.w || !clip.h) return;
@@ -83,9 +85,9 @@ void gl_flush_batch() {
         gl_clip(clip);
         // Sampling lies just inside the upper left corner of a console pixel, as the console's own does.
         const float shift = 0.5f / (float)surface.scale - 0.015625f;
-        gl.Uniform4f(gl_programs.draw.place, shift - (float)surface.first_column, shift,
-                     2 / (float)surface.columns, 2 / (float)VRAM_HEIGHT);
-        gl.Uniform1f(gl_programs.draw.shift, shift);
+        gl.Uniform4f(program.place, shift - (float)surface.first_column, shift, 2 / (float)surface.columns,
+                     2 / (float)VRAM_HEIGHT);
+        gl.Uniform1f(program.shift, shift);
         draw_passes();
     });
     vertex_count = 0;
@@ -97,16 +99,18 @@ void gl_emit(const GlPrimitive& primitive, const GlVertex* added, i32 count) {
     const bool difference = primitive.blending == DIFFERENCE;
     // The texel's mask bit decides whether it blends, and whether the pixel is protected afterwards.
     const bool two_passes = primitive.textured && (difference || (check && !protect));
-    const BatchKind wanted = {
-        {sw_area_x1, sw_area_y1, sw_area_x2, sw_area_y2}, check, protect, difference, two_passes};
+    const BatchKind wanted = {{sw_area_x1, sw_area_y1, sw_area_x2, sw_area_y2},
+                              check,
+                              protect,
+                              difference,
+                              two_passes,
+                              primitive.filter};
     if (two_passes || wanted != kind || vertex_count + count > BATCH_VERTICES) gl_flush_batch();
     kind = wanted;
     if (check) gl_renew_stencil();
     gl_note_drawn(primitive.covered, check);
     std::copy_n(added, count, vertices + vertex_count);
     vertex_count += count;
-    gl_stats.triangles += (u64)count / 3;
-    gl_stats.semi_transparent += primitive.blending != 0;
-    gl_stats.isolated_batches += two_passes;
+    gl_stats.blended_alone += two_passes && primitive.blending;
     if (two_passes) gl_flush_batch();
 }

@@ -14,12 +14,13 @@ struct GlVertex {
     float colour[3]; // 1 = full, or unchanged texels
     u8 limits[4];    // of the texels: lowest u and v, highest u and v
     u32 texture;     // bits 0-4 page, 5-6 depth (3 = none), 7 raw, 8-10 blending (mode + 1), 11-29 palette
-    u32 window;      // bits 0-19 texture window, 20-21 filter, 22 sets the mask bit
+    u32 window;      // bits 0-19 texture window, 20 sets the mask bit
 };
 
 struct GlPrimitive {
     bool textured;
     i32 blending;     // 0 none, else mode + 1
+    i32 filter;       // 0 nearest, 1 bilinear, 2 stable
     VramRect covered; // inside the drawing area
 };
 

@@ -1,5 +1,6 @@
 // Builds everything on the graphics card and takes it down again; chooses the scale that it can hold.
 #include "gpu/opengl/pipeline.h"
+#include "base/environment.h"
 #include "gpu/gpu.h"
 #include "gpu/opengl/batch.h"
 #include "gpu/opengl/hires_windows.h"
@@ -137,8 +138,20 @@ int gl_init(const GlHost& host) {
     return 1;
 }
 
+// PSX_RUNTIME_PERF_DIAG
+static void report_stats() {
+    if (!env_flag("PSX_RUNTIME_PERF_DIAG", 0) || !gl_present_count) return;
+    const auto a_frame = [](u64 count) { return (double)count / (double)gl_present_count; };
+    printf("vantrel: GL a frame: %.3f batches, %.3f of one blended primitive, %.3f texture packs, %.3f "
+           "read-backs, %.3f "
+           "uploads\n",
+           a_frame(gl_stats.batches), a_frame(gl_stats.blended_alone), a_frame(gl_stats.packs),
+           a_frame(gl_stats.readbacks), a_frame(gl_stats.uploads));
+}
+
 void gl_shutdown() {
     if (!gl_ready) return;
+    report_stats();
     gl_readback_vram();
     delete_pipeline();
     gl_ready = 0;

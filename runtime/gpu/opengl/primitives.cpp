@@ -24,7 +24,7 @@ static i32 blending() { return sw_semi_enabled ? sw_semi_mode + 1 : 0; }
 
 static u32 drawing_word() { // of every vertex: texture window and mask bit
     return sw_tw_mask_x | (u32)sw_tw_mask_y << 5 | (u32)sw_tw_offset_x << 10 | (u32)sw_tw_offset_y << 15 |
-           (u32)(sw_mask_set != 0) << 22;
+           (u32)(sw_mask_set != 0) << 20;
 }
 
 static u32 texture_word(const Texturing& t) {
@@ -46,9 +46,9 @@ static VramRect covered_by(const GlVertex* vertices, i32 count) {
         .within(ALL_OF_VRAM);
 }
 
-static void emit(bool textured, GlVertex* vertices, i32 count) {
+static void emit(bool textured, i32 filter, GlVertex* vertices, i32 count) {
     const VramRect covered = covered_by(vertices, count);
-    if (!covered.empty()) gl_emit({textured, blending(), covered}, vertices, count);
+    if (!covered.empty()) gl_emit({textured, blending(), filter, covered}, vertices, count);
 }
 
 // Brings over what an earlier primitive drew into this one's texture or palette.
@@ -67,32 +67,41 @@ static void renew_texture(const Texturing& t, const u8 (&limits)[4]) {
     if (depth < 2) renew({clut_x, clut_y, clut_x + (depth ? 255 : 15), clut_y});
 }
 
-// Texture coordinates along one axis: which texels the primitive may touch, and its corners' coordinates when
-// they run backwards, where the console samples one texel further.
+// One texture coordinate of a primitive: the texels it may touch, and what its corners need added so that
+// every pixel samples the console's texel. The console takes a coordinate at the pixel's corner and rounds
+// down, or up where it runs backwards along an axis; the surfaces sample 1/64 inside.
 struct Axis {
     float shift;
     u8 lowest, highest;
 };
 
-static Axis axis(i32 lowest, i32 highest, i32 direction) {
+// The direction is 0 when the coordinate varies along both screen axes.
+static Axis axis(i32 lowest, i32 highest, i32 direction, float gradient) {
+    constexpr float ROUNDING = 1 / 512.0f;
     if (lowest < highest && direction > 0) highest--;
     if (lowest < highest && direction < 0) lowest++;
     const bool crosses = (lowest ^ highest) & ~255; // the range wraps: nothing to clamp to
-    return {direction < 0 ? 1.0f : 0.0f, (u8)(crosses ? 0 : lowest), (u8)(crosses ? 255 : highest)};
+    return {(direction < 0 ? 1 - ROUNDING : ROUNDING) - gradient / 64, (u8)(crosses ? 0 : lowest),
+            (u8)(crosses ? 255 : highest)};
 }
 
-// The direction of a coordinate that varies along one screen axis only, else 0.
-static i32 gradient_direction(const i32 (&a)[3], const i32 (&x)[3], const i32 (&y)[3]) {
+static Axis triangle_axis(const i32 (&a)[3], const i32 (&x)[3], const i32 (&y)[3]) {
     const i64 area = (i64)(x[1] - x[0]) * (y[2] - y[0]) - (i64)(x[2] - x[0]) * (y[1] - y[0]);
     const i64 along_x = (i64)a[0] * (y[1] - y[2]) + (i64)a[1] * (y[2] - y[0]) + (i64)a[2] * (y[0] - y[1]);
     const i64 along_y = (i64)a[0] * (x[2] - x[1]) + (i64)a[1] * (x[0] - x[2]) + (i64)a[2] * (x[1] - x[0]);
-    if (!area || (along_x && along_y)) return 0;
-    const i64 gradient = area < 0 ? -(along_x + along_y) : along_x + along_y;
-    return (gradient > 0) - (gradient < 0);
+    const float gradient = area ? (float)(along_x + along_y) / (float)area : 0;
+    const i32 direction = along_x && along_y ? 0 : (gradient > 0) - (gradient < 0);
+    return axis(std::min({a[0], a[1], a[2]}), std::max({a[0], a[1], a[2]}), direction,
+                gl_draw_state.perspective ? 0 : gradient);
+}
+
+static Axis rectangle_axis(i32 from, i32 to, i32 length) {
+    return axis(std::min(from, to), std::max(from, to), (to > from) - (to < from),
+                (float)(to - from) / (float)length);
 }
 
 struct Triangle {
-    i32 x[3], y[3], u[3], v[3];
+    i32 x[3], y[3];
 };
 
 static void set_colour(GlVertex& vertex, float r, float g, float b) {
@@ -115,12 +124,8 @@ static void place(GlVertex& vertex, const Triangle& triangle, i32 i) {
 
 void gl_emit_textured_triangle(const i32 (&x)[3], const i32 (&y)[3], const i32 (&u)[3], const i32 (&v)[3],
                                const float (&colours)[3][3], u32 clut_x, u32 clut_y, u32 texpage, bool raw) {
-    const Triangle triangle = {
-        {x[0], x[1], x[2]}, {y[0], y[1], y[2]}, {u[0], u[1], u[2]}, {v[0], v[1], v[2]}};
-    const Axis along_u =
-        axis(std::min({u[0], u[1], u[2]}), std::max({u[0], u[1], u[2]}), gradient_direction(u, x, y));
-    const Axis along_v =
-        axis(std::min({v[0], v[1], v[2]}), std::max({v[0], v[1], v[2]}), gradient_direction(v, x, y));
+    const Triangle triangle = {{x[0], x[1], x[2]}, {y[0], y[1], y[2]}};
+    const Axis along_u = triangle_axis(u, x, y), along_v = triangle_axis(v, x, y);
     const bool deep = gl_draw_state.precise || gl_draw_state.perspective;
     const Texturing t = {texpage, clut_x, clut_y, raw,
                          gl_draw_state.texture_filter == 2 && !deep ? 0 : gl_draw_state.texture_filter};
@@ -134,11 +139,11 @@ void gl_emit_textured_triangle(const i32 (&x)[3], const i32 (&y)[3], const i32 (
         vertex.limits[0] = along_u.lowest, vertex.limits[1] = along_v.lowest;
         vertex.limits[2] = along_u.highest, vertex.limits[3] = along_v.highest;
         vertex.texture = texture_word(t);
-        vertex.window = drawing_word() | (u32)t.filter << 20;
+        vertex.window = drawing_word();
     }
     gl_upload_dirty_vram();
     renew_texture(t, vertices[0].limits);
-    emit(true, vertices, 3);
+    emit(true, t.filter, vertices, 3);
 }
 
 static void emit_flat(GlVertex* vertices, i32 count) {
@@ -149,11 +154,11 @@ static void emit_flat(GlVertex* vertices, i32 count) {
         vertices[i].window = drawing_word();
     }
     gl_upload_dirty_vram();
-    emit(false, vertices, count);
+    emit(false, gl_draw_state.texture_filter, vertices, count); // the same, so that the batch goes on
 }
 
 void gl_emit_triangle(const i32 (&x)[3], const i32 (&y)[3], const u16 (&colours)[3]) {
-    const Triangle triangle = {{x[0], x[1], x[2]}, {y[0], y[1], y[2]}, {}, {}};
+    const Triangle triangle = {{x[0], x[1], x[2]}, {y[0], y[1], y[2]}};
     GlVertex vertices[3];
     for (i32 i = 0; i < 3; i++) {
         place(vertices[i], triangle, i);
@@ -183,9 +188,7 @@ void gl_emit_rect(i32 x, i32 y, i32 w, i32 h, u16 colour) {
 
 void gl_emit_textured_rect(i32 x, i32 y, i32 w, i32 h, i32 u0, i32 v0, i32 u1, i32 v1, u32 clut_x, u32 clut_y,
                            u32 texpage) {
-    const auto direction = [](i32 from, i32 to) { return (to > from) - (to < from); };
-    const Axis along_u = axis(std::min(u0, u1), std::max(u0, u1), direction(u0, u1));
-    const Axis along_v = axis(std::min(v0, v1), std::max(v0, v1), direction(v0, v1));
+    const Axis along_u = rectangle_axis(u0, u1, w), along_v = rectangle_axis(v0, v1, h);
     const Texturing t = {texpage, clut_x, clut_y, sw_raw_texture != 0, gl_draw_state.texture_filter & 1};
     GlVertex corners[4], vertices[6];
     for (i32 i = 0; i < 4; i++) {
@@ -200,12 +203,12 @@ void gl_emit_textured_rect(i32 x, i32 y, i32 w, i32 h, i32 u0, i32 v0, i32 u1, i
         corner.limits[0] = along_u.lowest, corner.limits[1] = along_v.lowest;
         corner.limits[2] = along_u.highest, corner.limits[3] = along_v.highest;
         corner.texture = texture_word(t);
-        corner.window = drawing_word() | (u32)t.filter << 20;
+        corner.window = drawing_word();
     }
     gl_upload_dirty_vram();
     renew_texture(t, corners[0].limits);
     fill_quad(vertices, corners);
-    emit(true, vertices, 6);
+    emit(true, t.filter, vertices, 6);
 }
 
 // A line is a strip one console pixel thick whose ends are cut along the shorter axis, both end pixels
@@ -221,7 +224,7 @@ void gl_emit_line(i32 x0, i32 y0, i32 x1, i32 y1, u16 c0, u16 c1) {
 
     GlVertex ends[2], corners[4], vertices[6];
     set_colour15(ends[0], c0);
-    set_colour15(ends[1], c1);
+    set_colour15(ends[1], length != 0 ? c1 : c0);
     for (i32 end = 0; end < 2; end++) {
         const float along =
             (float)(flat ? (end ? x1 : x0) : (end ? y1 : y0)) + middle + (end ? ahead : -ahead);

@@ -44,7 +44,8 @@ void main() {
 }
 )";
 
-static const char* const draw_fragment_source = R"(#version 330 core
+// FILTERING is set before it: one program for each way to filter textures.
+static const char* const draw_fragment_source = R"(
 noperspective in vec2 v_uv;
 smooth in vec2 v_uv_perspective;
 noperspective in vec3 v_colour;
@@ -95,8 +96,10 @@ struct Texel {
 
 Texel texel_of(uint word) { return Texel(word != 0u, word >> 15u != 0u, colour_of(word)); }
 
+#if FILTERING == 1
 // Transparent neighbours don't count, so cut-out borders keep their colour and their shape.
-Texel bilinear(vec2 uv) {
+Texel filtered(vec2 uv) {
+    uv += u_shift;
     ivec2 base = ivec2(floor(uv));
     vec2 away = uv - vec2(base) - 0.5;
     ivec2 next = base + ivec2(away.x < 0.0 ? -1 : 1, away.y < 0.0 ? -1 : 1);
@@ -116,8 +119,11 @@ Texel bilinear(vec2 uv) {
     return Texel(words[0] != 0u, masked >= 0.5 * total, colour / max(total, 0.00001));
 }
 
+#elif FILTERING == 2
 // For textures that move in depth: averages what the fragment covers, up to eight texels along each axis.
-Texel stable(vec2 uv, vec2 dx, vec2 dy) {
+Texel filtered(vec2 uv) {
+    vec2 dx = dFdx(uv), dy = dFdy(uv);
+    uv += u_shift;
     Texel base = texel_of(texel_at(ivec2(floor(uv))));
     if (!base.visible) return base;
     vec2 lengths = vec2(length(dx), length(dy));
@@ -142,22 +148,17 @@ Texel stable(vec2 uv, vec2 dx, vec2 dy) {
     if (sum.a > 0.00001) base.colour = sum.rgb / sum.a;
     return base;
 }
+#else
+Texel filtered(vec2 uv) { return texel_of(texel_at(ivec2(floor(uv)))); }
+#endif
 
 void main() {
     uint mode = bits(v_texture.x, 8, 3);
-    bool forced = bits(v_texture.y, 22, 1) != 0u, blends = mode != 0u, masked = forced;
+    bool forced = bits(v_texture.y, 20, 1) != 0u, blends = mode != 0u, masked = forced;
     vec3 colour = clamp(v_colour, 0.0, 1.0);
     vec2 uv = v_in_perspective != 0 ? v_uv_perspective : v_uv;
-    vec2 dx = dFdx(uv), dy = dFdy(uv);
+    Texel texel = filtered(uv);
     if (bits(v_texture.x, 5, 2) != UNTEXTURED) {
-        uint filtering = bits(v_texture.y, 20, 2);
-        Texel texel;
-        if (filtering == 0u)
-            texel = texel_of(texel_at(ivec2(floor(uv))));
-        else if (filtering == 1u)
-            texel = bilinear(uv + u_shift);
-        else
-            texel = stable(uv + u_shift, dx, dy);
         if (!texel.visible) discard;
         if (u_texels != 0 && texel.masked != (u_texels == 2)) discard;
         bool raw = bits(v_texture.x, 7, 1) != 0u;
@@ -165,10 +166,17 @@ void main() {
         masked = forced || texel.masked;
         blends = blends && texel.masked;
     }
-    // Modes 1 to 4: half and half, sum, difference, sum with a quarter.
-    float share = !blends ? 1.0 : mode == 1u ? 0.5 : mode == 4u ? 0.25 : 1.0;
-    o_colour = vec4(colour * share, masked ? 1.0 : 0.0);
-    o_background = vec4(!blends ? 0.0 : mode == 1u ? 0.5 : 1.0);
+    if (!blends) {
+        o_colour = vec4(colour, masked ? 1.0 : 0.0);
+        o_background = vec4(0.0);
+        return;
+    }
+    // Blended in the console's 32 steps: what it would see then never hangs on the finer steps that a surface holds,
+    // and which a saved state loses. Modes 1 to 4: half and half, sum, difference, sum with a quarter.
+    vec3 steps = floor(colour * (255.0 / 8.0) + 0.01);
+    if (mode == 4u) steps = floor(steps / 4.0);
+    o_colour = vec4(steps * (mode == 1u ? 4.0 : 8.0) / 255.0, masked ? 1.0 : 0.0);
+    o_background = vec4(mode == 1u ? 127.0 / 255.0 : 1.0); // a little below one half rounds down, as the console does
 }
 )";
 
@@ -260,27 +268,33 @@ static void read_from(GLuint program, const char* sampler, GlUnit unit) {
     gl.Uniform1i(gl.GetUniformLocation(program, sampler), unit);
 }
 
+static GLint uniform(GLuint program, const char* name) { return gl.GetUniformLocation(program, name); }
+
+static bool build_draw_program(DrawProgram& draw, i32 filter) {
+    const std::string head = "#version 330 core\n#define FILTERING " + std::to_string(filter) + "\n";
+    draw.program = gl_build_program(draw_vertex_source, (head + draw_fragment_source).c_str());
+    if (!draw.program) return false;
+    read_from(draw.program, "u_words", UNIT_WORDS);
+    draw.place = uniform(draw.program, "u_place");
+    draw.texels = uniform(draw.program, "u_texels");
+    draw.shift = uniform(draw.program, "u_shift");
+    return true;
+}
+
 bool gl_build_programs() {
-    const auto uniform = [](GLuint program, const char* name) {
-        return gl.GetUniformLocation(program, name);
-    };
     GlPrograms& p = gl_programs;
-    p.draw.program = gl_build_program(draw_vertex_source, draw_fragment_source);
+    for (i32 filter = 0; filter < 3; filter++)
+        if (!build_draw_program(p.draw[filter], filter)) return false;
     p.upload.program = gl_build_program(full_screen_vertex_source, upload_fragment_source);
     p.copy.program = gl_build_program(full_screen_vertex_source, copy_fragment_source);
     p.pack.program = gl_build_program(full_screen_vertex_source, pack_fragment_source);
     p.stencil = gl_build_program(full_screen_vertex_source, stencil_fragment_source);
-    if (!p.draw.program || !p.upload.program || !p.copy.program || !p.pack.program || !p.stencil)
-        return false;
+    if (!p.upload.program || !p.copy.program || !p.pack.program || !p.stencil) return false;
 
-    read_from(p.draw.program, "u_words", UNIT_WORDS);
     read_from(p.upload.program, "u_words", UNIT_WORDS);
     read_from(p.copy.program, "u_surface", UNIT_SURFACE);
     read_from(p.pack.program, "u_surface", UNIT_SURFACE);
     read_from(p.stencil, "u_surface", UNIT_SURFACE);
-    p.draw.place = uniform(p.draw.program, "u_place");
-    p.draw.texels = uniform(p.draw.program, "u_texels");
-    p.draw.shift = uniform(p.draw.program, "u_shift");
     p.upload.scale = uniform(p.upload.program, "u_scale");
     p.upload.first_column = uniform(p.upload.program, "u_first_column");
     p.copy.offset = uniform(p.copy.program, "u_offset");
@@ -291,8 +305,9 @@ bool gl_build_programs() {
 }
 
 void gl_delete_programs() {
-    for (GLuint program : {gl_programs.draw.program, gl_programs.upload.program, gl_programs.copy.program,
-                           gl_programs.pack.program, gl_programs.stencil})
+    for (const DrawProgram& draw : gl_programs.draw) gl.DeleteProgram(draw.program);
+    for (GLuint program : {gl_programs.upload.program, gl_programs.copy.program, gl_programs.pack.program,
+                           gl_programs.stencil})
         gl.DeleteProgram(program);
     gl_programs = {};
 }

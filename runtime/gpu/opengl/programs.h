@@ -3,6 +3,8 @@
 
 #include "gpu/opengl/functions.h"
 
+#include "base/types.h"
+
 // 0 when it doesn't build; the driver's words are printed then.
 GLuint gl_build_program(const char* vertex_source, const char* fragment_source);
 
@@ -33,7 +35,7 @@ struct PackProgram {
 };
 
 struct GlPrograms {
-    DrawProgram draw;
+    DrawProgram draw[3]; // by texture filter: nearest, bilinear, stable
     UploadProgram upload;
     CopyProgram copy;
     PackProgram pack;

@@ -165,12 +165,12 @@ static void read_words(const VramRect& rect, u16* destination, i32 row_length) {
 
 void gl_readback_vram() {
     if (!gl_ready || gl_sw_authority_24bit || !unread.count) return;
+    const auto wanted = std::exchange(unread, {});
     gpu_hand_over_upload(); // or the pixels that came in so far would be overwritten
     gl_sync_vram();
-    for (const VramRect& rect : unread) gl_pack_hires(rect);
-    for (const VramRect& rect : unread)
+    for (const VramRect& rect : wanted) gl_pack_hires(rect);
+    for (const VramRect& rect : wanted)
         read_words(rect, gpu_vram + vram_index((u32)rect.x0, (u32)rect.y0), VRAM_WIDTH);
-    unread = {};
     gl_stats.readbacks++;
 }
 
@@ -208,3 +208,5 @@ void gl_renew_stencil() {
     });
     unmasked = {};
 }
+
+void gl_forget_stencil() { unmasked.add_anyhow(ALL_OF_VRAM); }

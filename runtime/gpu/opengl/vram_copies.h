@@ -19,6 +19,7 @@ void gl_pack_hires(const VramRect& wanted);
 
 // The stencil holds the mask bits of all that was drawn so far.
 void gl_renew_stencil();
+void gl_forget_stencil(); // a surface is new
 
 int gl_read_vram_rect(i32 x, i32 y, i32 width, i32 height, u16* destination); // 0 = refused
 
@@ -29,8 +30,7 @@ void gl_reset_dirty_tiles(); // all of them changed
 
 // Since the start, for diagnostics and measurements.
 struct GlStats {
-    u64 batches, isolated_batches; // isolated: a primitive that had to be drawn alone
-    u64 triangles, semi_transparent;
+    u64 batches, blended_alone; // the second: blended primitives that needed a batch of their own
     u64 uploads, packs, readbacks;
     u64 upload_calls, uploaded_pixels;
     u64 upload_ns, redraw_ns; // taking words over, and drawing them into the surfaces

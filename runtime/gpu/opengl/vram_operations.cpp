@@ -82,7 +82,8 @@ static void take_piece(i32 scale, i32 x, i32 y, i32 w, i32 h, i32 column, i32 ro
                            (row + h) * scale, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     };
     take(gl_vram_surface);
-    for (i32 i = 0; i < gl_hires_window_count; i++) take(gl_hires_windows[i]);
+    for (i32 i = 0; i < gl_hires_window_count && scale > gl_vram_surface.scale; i++)
+        take(gl_hires_windows[i]);
 }
 
 static void put_piece(const GlSurface& surface, i32 x, i32 y, i32 w, i32 h, i32 column, i32 row) {
@@ -136,4 +137,29 @@ void gl_copy_on_surfaces(i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
     for_pieces(dx, dy, w, h, [](i32 x, i32 y, i32 columns, i32 rows, i32, i32) {
         gl_note_drawn({x, y, x + columns - 1, y + rows - 1}, sw_mask_check != 0);
     });
+}
+
+// The console's brightest is 248 on a surface and 255 for the host.
+static u32 widened(u32 pixel) {
+    const auto part = [=](u32 shift) {
+        const u32 value = pixel >> shift & 255;
+        return std::min(value + (value >> 5), 255u) << shift;
+    };
+    return 0xFF000000 | part(16) | part(8) | part(0);
+}
+
+void gl_read_surface(u32* out, i32 stride_bytes, i32 x, i32 y, i32 w, i32 h, i32 scale) {
+    gl_sync_vram();
+    const i32 width = w * scale, height = h * scale;
+    size_scratch(width, height);
+    gl_draw_to(scratch.framebuffer, {0, 0, scratch.width, scratch.height});
+    for_pieces(x, y, w, h, [&](i32 left, i32 top, i32 columns, i32 rows, i32 column, i32 row) {
+        take_piece(scale, left, top, columns, rows, column, row);
+    });
+    gl_read_from(scratch.framebuffer);
+    gl.PixelStorei(GL_PACK_ROW_LENGTH, stride_bytes / 4);
+    gl.ReadPixels(0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE, out);
+    gl.PixelStorei(GL_PACK_ROW_LENGTH, 0);
+    for (i32 row = 0; row < height; row++, out += stride_bytes / 4)
+        for (i32 i = 0; i < width; i++) out[i] = widened(out[i]);
 }

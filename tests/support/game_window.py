@@ -1,0 +1,73 @@
+"""The game program in a window on a display of its own, for end-to-end tests that look at what a player sees."""
+import os
+import pathlib
+import shutil
+import subprocess
+import time
+
+
+class Display:
+    """An X server for one test: `with Display(1280, 960) as name`."""
+
+    def __init__(self, width, height):
+        self.size = f"{width}x{height}"
+
+    def __enter__(self):
+        reading, writing = os.pipe()
+        self.server = subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", self.size + "x24", "-nolisten",
+                                        "tcp"], pass_fds=[writing], stderr=subprocess.DEVNULL)
+        os.close(writing)
+        self.name = ":" + os.read(reading, 16).decode().strip()
+        os.close(reading)
+        return self
+
+    def __exit__(self, *_):
+        self.server.terminate()
+        self.server.wait()
+
+    def grab(self, path=None):
+        """The screen as RGB bytes, and as a picture in `path`."""
+        grab = ["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0", "-video_size", self.size, "-i",
+                self.name, "-frames:v", "1"]
+        picture = [path, "-frames:v", "1"] if path else []
+        return subprocess.run([*grab, *picture, "-f", "rawvideo", "-pix_fmt", "rgb24", "-"], check=True,
+                              capture_output=True).stdout
+
+
+class Game:
+    """A copy of the game folder with settings of its own."""
+
+    def __init__(self, source, folder, settings):
+        shutil.rmtree(folder, ignore_errors=True)
+        shutil.copytree(source, folder, symlinks=True,
+                        ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini", "settings.toml"))
+        self.program = pathlib.Path(folder) / "Pindle_Dashmire_Recompiled"
+        self.log = pathlib.Path(str(folder) + ".txt")
+        self.set(settings)
+
+    def set(self, settings):
+        (self.program.parent / "settings.toml").write_text(settings)
+
+    def start(self, display, disc, **variables):
+        environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "SDL_"))}
+        environment |= {"DISPLAY": display.name, "SDL_AUDIO_DRIVER": "dummy",
+                        "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"} | variables
+        with open(self.log, "w") as log:
+            self.process = subprocess.Popen([self.program, "--disc", disc], env=environment, stdout=log,
+                                            stderr=subprocess.STDOUT)
+
+    def stop(self):
+        self.process.terminate()
+        assert self.process.wait(60) == 0, self.log
+        text = self.log.read_text()
+        assert "OpenGL error" not in text, self.log
+        return text
+
+
+def wait_until(wanted, what, seconds=90):
+    """Calls `wanted` until it answers something true, which is the result."""
+    end = time.monotonic() + seconds
+    while not (answer := wanted()):
+        assert time.monotonic() < end, f"{what} never came"
+        time.sleep(0.2)
+    return answer
