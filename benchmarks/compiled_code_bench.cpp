@@ -9,6 +9,7 @@
 #include "processor/game_entry.h"
 #include "processor/interpreter.h"
 #include "processor/interrupt_poll.h"
+#include "processor/power_on.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/generated_module.h"
 

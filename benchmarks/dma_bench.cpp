@@ -8,6 +8,7 @@
 #include "bus/dma_log.h"
 #include "bus/memory_bus.h"
 #include "gpu/gpu.h"
+#include "processor/power_on.h"
 
 #include <cstring>
 #include <vector>

@@ -4,9 +4,10 @@
 
 #include "base/host_services.h"
 #include "gpu/gpu.h"
-#include "gpu/later_services.h"
+#include "gpu/hud_analysis.h"
 #include "gpu/software/backend.h"
 #include "gpu/software/surface.h"
+#include "gpu/widescreen.h"
 #include "gpu/widescreen_hooks.h"
 
 #include <cstdlib>

@@ -5,6 +5,7 @@
 #include "geometry/gte.h"
 #include "geometry/precision_geometry.h"
 #include "processor/pipeline_timing.h"
+#include "processor/power_on.h"
 
 #include <string>
 

@@ -9,6 +9,7 @@
 #include "discovery.h"
 #include "gpu/gpu.h"
 #include "processor/interrupt_poll.h"
+#include "processor/power_on.h"
 #include "processor/scheduler.h"
 
 #include <algorithm>

@@ -1,8 +1,6 @@
 // What the rest of the program needs of its host.
 #include "base/host_services.h"
 
-#include <SDL3/SDL_messagebox.h>
-
 #include <cstdio>
 
 std::string executable_folder;
@@ -12,6 +10,7 @@ u32 present_slow_count;
 i32 present_vsync_disabled;
 
 u32 messages_shown;
+void (*message_window)(const char* title, const char* text, int is_warning);
 
 // The window is as wide as its longest line. Paths have no spaces: they break at a slash.
 std::string wrap_lines(std::string_view text, size_t columns) {
@@ -38,6 +37,5 @@ std::string wrap_lines(std::string_view text, size_t columns) {
 void show_message(const char* title, const char* text) {
     fprintf(stderr, "%s: %s\n", title, text);
     messages_shown++;
-    if (!headless_mode)
-        SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, title, wrap_lines(text, 90).c_str(), nullptr);
+    if (!headless_mode && message_window) message_window(title, wrap_lines(text, 90).c_str(), 1);
 }

@@ -22,6 +22,8 @@ extern u64 frame_number; // host frames; advanced by the frame pump alone
 extern u32 present_slow_count;
 extern i32 present_vsync_disabled;
 
+// Opens a window with a message and waits until it is closed; null = this program has none.
+extern void (*message_window)(const char* title, const char* text, int is_warning);
 // On standard error, and in a window unless headless. Long lines are broken.
 void show_message(const char* title, const char* text);
 extern u32 messages_shown;

@@ -26,8 +26,6 @@ enum EventStatus { EVENT_FREE = 0, EVENT_DISABLED = 0x1000, EVENT_WAITING = 0x20
 enum EventMode { EVENT_CALLS_HANDLER = 0x1000, EVENT_MARKS_READY = 0x2000 };
 enum { EVENT_TABLE_MAX = 0x1C000 - 1 + EVENT_BYTES };
 
-int (*bios_call_hook_fn)(CpuContext* ctx, u32 physical);
-
 static i32 event_fallback_on;
 static i32 boot_skip_on;
 static u8 boot_skip_done;

@@ -2,8 +2,7 @@
 // on, and skips the start-up animation once.
 #pragma once
 
-#include "base/types.h"
-#include "board/cpu_context.h"
+#include "board/bios.h"
 
 C_LINKAGE_BEGIN
 
@@ -20,9 +19,6 @@ typedef struct BiosCallRecord {
     u8 kind;
     u8 in_exception;
 } BiosCallRecord;
-
-// Asked by the dispatch loops before they run a target; null = nothing to ask. Nonzero: the call is done.
-extern int (*bios_call_hook_fn)(CpuContext* ctx, u32 physical);
 
 int bios_call_hook(CpuContext* ctx, u32 physical);
 int bios_call_hook_configure(int fallback_wanted, int skip_wanted);

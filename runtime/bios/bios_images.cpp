@@ -6,7 +6,6 @@
 #include "base/host_services.h"
 #include "bios/bios_module_build.h"
 
-#include <SDL3/SDL_messagebox.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -125,5 +124,5 @@ std::string bios_accepted_list_text() {
 
 void show_message_string(const char* title, const char* text) {
     fprintf(stderr, "%s: %s\n", title, text);
-    if (!headless_mode) SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, title, text, nullptr);
+    if (!headless_mode && message_window) message_window(title, text, 0);
 }

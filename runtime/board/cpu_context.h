@@ -52,10 +52,6 @@ static_assert(offsetof(CpuContext, read32) == 528 && offsetof(CpuContext, load_c
 // The one context of the run; null until start-up has made it.
 extern CpuContext* current_ctx;
 
-// Clears the record to the state after reset (pc 0xBFC00000, exceptions into the ROM), installs the bus
-// callbacks, and lets bus, interrupt controller and reports find it.
-void cpu_context_init(CpuContext* ctx);
-
 // The load-delay bytes as they are while no load is under way.
 void cpu_context_idle_loads(CpuContext* ctx);
 

@@ -2,12 +2,9 @@
 #include "board/event_ring.h"
 
 #include "base/trace_ring.h"
+#include "board/clock.h"
+#include "board/execution.h"
 #include "board/interrupts.h"
-#include "bus/cycle_clock.h"
-#include "bus/memory_bus.h"
-#include "processor/dispatch.h"
-#include "processor/later_services.h"
-#include "processor/recompiled/generated_module.h"
 
 #include <algorithm>
 #include <cstdio>

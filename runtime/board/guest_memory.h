@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/types.h"
-#include "bios/bios_modules.h"
+#include "board/bios.h"
 
 C_LINKAGE_BEGIN
 
@@ -29,10 +29,6 @@ extern u8 enhancement_memory_1[ENHANCEMENT_BYTES_1];
 extern u8 enhancement_memory_2[ENHANCEMENT_BYTES_2];
 extern u32 enhancement_memory_len1; // bytes in use; only these are mapped
 extern u32 enhancement_memory_len2;
-
-// Power-on reset of the memories, then reads the ROM image. Ends the program when it can't.
-void load_bios_file(const char* path);
-void guest_memory_reset(void); // the reset alone
 
 int ram_8mb_set(int on);
 void ram_8mb_clear(void);

@@ -4,9 +4,9 @@
 #include "base/environment.h"
 #include "base/host_services.h"
 #include "base/trace_ring.h"
+#include "board/bios.h"
+#include "board/clock.h"
 #include "board/game_addresses.h"
-#include "bus/cycle_clock.h"
-#include "processor/scheduler.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -2,10 +2,10 @@
 #include "bus/bus_watch.h"
 #include "base/host_services.h"
 #include "base/trace_ring.h"
+#include "board/execution.h"
 #include "bus/cycle_clock.h"
 #include "bus/dma.h"
 #include "bus/memory_bus.h"
-#include "processor/recompiled/generated_module.h"
 #include <algorithm>
 #include <string.h>
 

@@ -2,6 +2,7 @@
 // the start; the rest follows in dma_transfer.cpp.
 #include "bus/dma_state.h"
 
+#include "base/fatal_halt.h"
 #include "board/event_ring.h"
 #include "board/forgiven.h"
 #include "board/interrupts.h"

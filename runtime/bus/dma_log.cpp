@@ -3,12 +3,12 @@
 
 #include "base/host_services.h"
 #include "base/trace_ring.h"
+#include "board/execution.h"
 #include "board/interrupts.h"
 #include "bus/cycle_clock.h"
 #include "bus/dma_state.h"
 #include "bus/memory_bus.h"
 #include "drive/cdrom_trace.h"
-#include "processor/recompiled/generated_module.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "base/state_fields.h"
 #include "bus/dma_state.h"
 
-#include "gpu/later_services.h"
+#include "gpu/hud_analysis.h"
 
 #define PROGRESS(name)                                                                                       \
     STATE_FIELD(DmaState, name.active, 0, 1), STATE_FIELD(DmaState, name.started, 0, 1),                     \

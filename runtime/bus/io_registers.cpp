@@ -2,6 +2,7 @@
 // functions get the access as the guest made it and know which widths their device hears.
 #include "base/trace_ring.h"
 #include "board/event_ring.h"
+#include "board/execution.h"
 #include "board/interrupts.h"
 #include "bus/cycle_clock.h"
 #include "bus/dma.h"
@@ -11,8 +12,6 @@
 #include "gpu/gpu.h"
 #include "movie/mdec.h"
 #include "ports/controller_port.h"
-#include "processor/interrupt_poll.h"
-#include "processor/recompiled/generated_module.h"
 #include "sound/spu.h"
 
 u64 io_access_count;

@@ -1,17 +1,14 @@
 // An access goes: tape and observer (rarely on), address translation, then RAM, another memory or a device.
 // Stores into RAM are reported to the code guards before the bytes change.
 #include "bus/memory_bus.h"
-#include "bios/bios_modules.h"
+#include "board/bios.h"
 #include "board/cpu_context.h"
 #include "board/trace_rings.h"
 #include "bus/bus_watch.h"
+#include "bus/capture.h"
 #include "bus/dma.h"
-#include "processor/game_entry.h"
-#include "processor/interrupt_poll.h"
-#include "processor/later_services.h"
-#include "processor/pipeline_timing.h"
-#include "processor/precise_slices.h"
-#include "processor/recompiled/code_guards.h"
+#include "bus/instruction_cache.h"
+#include "bus/shadow_tape.h"
 #include <stdlib.h>
 #include <string.h>
 
@@ -31,10 +28,12 @@ u32 ram_size_register;
 u32* sr_word_ptr;
 i32 isolation_bypass_depth;
 u8 bus_reentry_flag;
-u32 store_pc;
 u64 guest_store_count;
 u64 kseg2_reads, kseg2_writes;
 u8 guarded_pages[RAM_BYTES_MAX / 4096];
+
+static void nobody_watches(u32, u32, u32) {}
+void (*guarded_store)(u32 physical, u32 bytes, u32 value) = nobody_watches;
 
 void sr_word_ptr_set(u32* word) { sr_word_ptr = word; }
 u32 sr_word_get() { return sr_word_ptr ? *sr_word_ptr : 0; }
@@ -112,7 +111,7 @@ static int on_tape() {
 template <typename T> __attribute__((noinline)) static T observed_load(u32 address) {
     if (shadow_state == SHADOW_REPLAY) return (T)shadow_tape_io(SHADOW_READ, address, sizeof(T), 0);
     if (sizeof(T) > 1 && datashard_recording && dma_active_depth == 0 && exception_state == 0)
-        datashard_note_read(address);
+        bus_listener->read(address);
     if (!on_tape()) return load<T>(address);
     bus_reentry_flag = 1;
     const T value = load<T>(address);
@@ -229,7 +228,7 @@ template <typename T> static void store(u32 address, u32 value) {
     }
     if (__builtin_expect(thread_trace_enabled | store_value_armed, 0))
         trace_store(physical, value, sizeof(T));
-    if (guarded_pages[physical >> 12]) code_guards_note_store(physical, sizeof(T), value);
+    if (guarded_pages[physical >> 12]) guarded_store(physical, sizeof(T), value);
     host_store<T>(guest_ram + physical, value);
 }
 
@@ -239,7 +238,7 @@ void bus_store8(u32 address, u32 value) { store<u8>(address, value); }
 
 static void note_datashard_store(u32 address, u32 width) {
     if (dma_active_depth == 0) {
-        if (exception_state == 0) datashard_note_write(address, width);
+        if (exception_state == 0) bus_listener->write(address, width);
     } else if (datashard_poison.armed && !datashard_poison.poisoned) {
         datashard_poison.poisoned = 1;
         datashard_poison.count++;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/types.h"
+#include "board/execution.h"
 #include "board/guest_memory.h"
 
 C_LINKAGE_BEGIN
@@ -44,7 +45,6 @@ extern u32 ram_size_register;
 extern u32* sr_word_ptr;
 extern i32 isolation_bypass_depth; // above 0: SR's isolate-cache bit is ignored
 extern u8 bus_reentry_flag;
-extern u32 store_pc; // guest pc of the store being performed
 extern u64 guest_store_count;
 extern u64 io_access_count;
 extern u64 kseg2_reads, kseg2_writes;
@@ -54,9 +54,10 @@ void sr_word_ptr_set(u32* word);
 u32 sr_word_get(void);
 
 // One byte per 4 KB page of RAM: 0 = nobody needs to hear of stores to the page, so the bus skips
-// `code_guards_note_store`. All pages start as 1; whoever begins to watch a page sets it, and the code guards
+// `guarded_store`. All pages start as 1; whoever begins to watch a page sets it, and the code guards
 // clear it where nothing is watched.
 extern u8 guarded_pages[RAM_BYTES_MAX / 4096];
+extern void (*guarded_store)(u32 physical, u32 bytes, u32 value); // before the bytes change
 
 // Writes for host tools, past the code guards. -1: done; else who refused: 0 SPU, 1 CD-ROM, 2 root counters,
 // 3 DMA, 4 GPU, 5 no such place.

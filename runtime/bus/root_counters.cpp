@@ -2,6 +2,7 @@
 #include "bus/root_counters.h"
 #include "board/event_ring.h"
 #include "board/interrupts.h"
+#include "board/video_standard.h"
 #include <algorithm>
 
 enum Mode : u32 {

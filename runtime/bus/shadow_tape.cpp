@@ -1,11 +1,10 @@
 // The tape of bus accesses: recorded while the interpreter runs a piece of guest code, replayed and compared
 // while its compiled form runs. Nothing touches a device twice.
-#include "processor/precise_slices.h"
+#include "bus/shadow_tape.h"
 
 #include "base/host_services.h"
+#include "board/execution.h"
 #include "board/report_text.h"
-#include "processor/interrupt_poll.h"
-#include "processor/recompiled/generated_module.h"
 
 #include <iterator>
 
@@ -56,7 +55,7 @@ static bool segment_armed;
 static void switch_tape(ShadowState state) {
     shadow_state = state;
     shadow_replay_active = state == SHADOW_REPLAY;
-    refresh_plain_timing();
+    plain_timing = 0; // the next full poll works it out anew
 }
 
 int shadow_record_begin() {

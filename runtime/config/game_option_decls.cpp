@@ -1,5 +1,5 @@
 // Reads game_options.toml. One bad declaration discards the whole file.
-#include "config/game_options.h"
+#include "config/game_option_decls.h"
 #include "config/toml_file.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Requests are checked here and kept; who reads them stands with the subsystem that they are for.
 #include "config/host_choices.h"
 
-#include "bus/cycle_clock.h"
+#include "board/clock.h"
 
 #include <cstdio>
 

@@ -6,7 +6,6 @@
 #include "disc/cue_sheet.h"
 #include "disc/disc_selection.h"
 #include "disc/iso9660.h"
-#include "disc/later_services.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -238,6 +237,8 @@ int disc_image_subq(DiscImage* image, u32 lba, u8* out) {
 u32 disc_sector_count(const DiscImage* image) { return image && image->open ? image->sector_count : 0; }
 u32 disc_track_count(const DiscImage* image) { return image ? (u32)image->tracks.size() : 1; }
 
+void (*disc_sector_patch)(u32 lba, int raw, u8* sector, u32 size);
+
 static DiscTrack find_track(const DiscImage* image, u32 number) {
     if (image)
         for (const DiscTrack& track : image->tracks)
@@ -251,13 +252,13 @@ int disc_track_is_audio(const DiscImage* image, u32 track) { return find_track(i
 
 int disc_read_sector(DiscImage* image, u32 lba, u8* out) {
     if (!image || !disc_image_read_cooked(image, lba, out)) return 0;
-    mod_patch_disc_sector(lba, 0, out, USER_DATA_BYTES);
+    if (disc_sector_patch) disc_sector_patch(lba, 0, out, USER_DATA_BYTES);
     return 1;
 }
 
 int disc_read_sector_raw(DiscImage* image, u32 lba, u8* out, u32 length) {
     if (!image || length < SECTOR_BYTES || !disc_image_read_raw(image, lba, out)) return 0;
-    mod_patch_disc_sector(lba, 1, out, SECTOR_BYTES);
+    if (disc_sector_patch) disc_sector_patch(lba, 1, out, SECTOR_BYTES);
     return 1;
 }
 

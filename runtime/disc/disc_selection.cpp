@@ -10,6 +10,8 @@
 
 namespace fs = std::filesystem;
 
+char savestate_disc_token[16];
+
 static const char* const DATA_FILE_EXTENSIONS[] = {".bin", ".img", ".iso", ".car"};
 
 int path_has_extension(const fs::path& path, const char* extension) {

@@ -16,6 +16,9 @@ struct DiscImageSelection {
     std::string notice;               // for the player; empty when there is nothing to explain
 };
 
+// Follows the slot in a save state's name: "_disc2" while disc 2 of several is in the drive.
+extern char savestate_disc_token[16];
+
 DiscImageSelection disc_resolve_image_path(const std::filesystem::path& path);
 
 int path_has_extension(const std::filesystem::path& path, const char* extension); // with its dot, any case

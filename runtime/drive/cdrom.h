@@ -3,7 +3,7 @@
 // mounted disc.
 #pragma once
 
-#include "sound/spu.h"
+#include "base/types.h"
 
 C_LINKAGE_BEGIN
 
@@ -21,24 +21,10 @@ u32 cdrom_cycles_to_next_event(u32 i_mask); // 0xFFFFFFFF when nothing can raise
 
 // The data FIFO as DMA channel 3 takes it.
 u32 cdrom_dma_word_ready(void);
+extern int (*cdrom_dma_waits)(void); // set by the DMA: a transfer out of the drive is running
 u32 cdrom_dma_read_word(void);
 u32 cdrom_dma_sector_words(void);
 i32 cdrom_data_lba(void); // of the newest sector; -1 = none
-
-// CD audio on its way to the sound hardware, which takes one frame a sample.
-enum { CD_AUDIO_FRAMES = 8 * 44100 };
-typedef struct CdAudioRing {
-    SpuFrame frames[CD_AUDIO_FRAMES];
-    u32 read_index;
-    u32 write_index;
-    u32 fill;
-    u64 pushed; // since the last clear, as the next two
-    u64 dropped;
-    u64 underruns; // counted by the reader
-} CdAudioRing;
-extern CdAudioRing cd_audio_ring;
-void cdrom_audio_ring_push(const SpuFrame* frames, u32 count);
-void cdrom_audio_ring_clear(void);
 
 // Drive speed: 1 normal, 2 and 4 faster, 0 as many sectors a frame as the budget allows. The BIOS always runs
 // at normal speed: what is set takes effect when the game's entry is reached.

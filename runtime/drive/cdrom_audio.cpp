@@ -3,9 +3,9 @@
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 
-#include "bus/cycle_clock.h"
+#include "board/clock.h"
 #include "disc/disc_image.h"
-#include "sound/audio_stats.h"
+#include "sound/cd_audio_ring.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -13,34 +13,6 @@
 
 enum { SECTOR_FRAMES = SECTOR_BYTES / 4, XA_GROUPS = 18, XA_GROUP_BYTES = 128, XA_UNIT_SAMPLES = 28 };
 enum { XA_FRAMES_MAX = XA_GROUPS * 8 * XA_UNIT_SAMPLES, RESAMPLED_FRAMES_MAX = 9408, OUTPUT_RATE = 44100 };
-
-CdAudioRing cd_audio_ring;
-
-void cdrom_audio_ring_clear() { memset(&cd_audio_ring, 0, sizeof cd_audio_ring); }
-
-void cdrom_audio_ring_push(const SpuFrame* frames, u32 count) {
-    if (!frames || !count) return;
-    CdAudioRing& ring = cd_audio_ring;
-    if (count > CD_AUDIO_FRAMES) {
-        ring.dropped += count - CD_AUDIO_FRAMES;
-        frames += count - CD_AUDIO_FRAMES;
-        count = CD_AUDIO_FRAMES;
-    }
-    if (ring.fill + count > CD_AUDIO_FRAMES) {
-        const u32 excess = ring.fill + count - CD_AUDIO_FRAMES;
-        ring.read_index = (ring.read_index + excess) % CD_AUDIO_FRAMES;
-        ring.fill -= excess;
-        ring.dropped += excess;
-    }
-    const u32 until_end = std::min<u32>(count, CD_AUDIO_FRAMES - ring.write_index);
-    memcpy(ring.frames + ring.write_index, frames, until_end * sizeof *frames);
-    memcpy(ring.frames, frames + until_end, (count - until_end) * sizeof *frames);
-    ring.write_index = (ring.write_index + count) % CD_AUDIO_FRAMES;
-    ring.fill += count;
-    ring.pushed += count;
-    audio_stage_record(AUDIO_STAGE_CD, frames, (i32)count);
-    audio_event_append(AUDIO_EVENT_CD_PUSH, (u32)psx_current_cycle(), ring.fill);
-}
 
 static i16 clamp_sample(i32 value) { return (i16)std::clamp(value, -32768, 32767); }
 

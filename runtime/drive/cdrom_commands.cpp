@@ -4,9 +4,10 @@
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 
+#include "board/clock.h"
 #include "board/event_ring.h"
-#include "bus/cycle_clock.h"
 #include "disc/disc_image.h"
+#include "sound/cd_audio_ring.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -2,9 +2,10 @@
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 
-#include "bus/cycle_clock.h"
+#include "board/clock.h"
 #include "disc/disc_image.h"
-#include "disc/later_services.h"
+#include "disc/disc_selection.h"
+#include "sound/cd_audio_ring.h"
 
 #include <cstdio>
 #include <cstring>

@@ -5,12 +5,11 @@
 
 #include "base/environment.h"
 #include "base/host_services.h"
+#include "board/clock.h"
 #include "board/event_ring.h"
-#include "board/interrupts.h"
-#include "bus/cycle_clock.h"
-#include "bus/dma.h"
+#include "board/video_standard.h"
 #include "disc/disc_image.h"
-#include "disc/later_services.h"
+#include "sound/cd_audio_ring.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -32,7 +31,9 @@ static i32 scaled_read_delay(i32 cycles) {
     return rate ? std::max<i32>(SHORTEST_DELAY, FRAME_CYCLES / rate) : cdrom_scaled_delay(cycles);
 }
 
-static int dma_takes_current_sector() { return dma_cdrom_pending() && cdrom_dma_word_ready(); }
+static int no_dma() { return 0; }
+int (*cdrom_dma_waits)() = no_dma;
+static int dma_takes_current_sector() { return cdrom_dma_waits() && cdrom_dma_word_ready(); }
 
 static void drop_held_sector() {
     cdrom.int1_held = 0;
@@ -216,7 +217,7 @@ static void release_held_sector() {
 // DMA in the middle of it, never gets half of another. Only DMA that has emptied it and wants more is served
 // at once.
 static void offer_sector(u64 record) {
-    if (cdrom.irq_flags && dma_cdrom_pending() && !dma_takes_current_sector()) {
+    if (cdrom.irq_flags && cdrom_dma_waits() && !dma_takes_current_sector()) {
         cdrom.current_slot = cdrom.written_slot;
         cdrom_mark_sector(record, STREAM_TAKEN_BY_DMA);
     } else if (cdrom.irq_flags) {
@@ -237,7 +238,7 @@ static i32 next_period() {
 }
 
 // The guest still works on the last sector, and DMA isn't taking it away.
-static int guest_is_busy() { return cdrom.int1_held || (cdrom.irq_flags && !dma_cdrom_pending()); }
+static int guest_is_busy() { return cdrom.int1_held || (cdrom.irq_flags && !cdrom_dma_waits()); }
 
 int cdrom_route_waits() { return cdrom_route_rate() && guest_is_busy(); }
 

@@ -5,9 +5,9 @@
 #include "drive/cdrom_trace.h"
 
 #include "base/environment.h"
+#include "board/clock.h"
 #include "board/event_ring.h"
 #include "board/interrupts.h"
-#include "bus/cycle_clock.h"
 
 #include <algorithm>
 #include <cstring>

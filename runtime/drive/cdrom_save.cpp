@@ -5,7 +5,7 @@
 
 #include "base/environment.h"
 #include "base/state_fields.h"
-#include "bus/cycle_clock.h"
+#include "board/clock.h"
 #include "disc/disc_image.h"
 
 #include <algorithm>

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "drive/cdrom.h"
+#include "sound/cd_audio_ring.h"
 
 #include <initializer_list>
 

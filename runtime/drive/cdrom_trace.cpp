@@ -3,11 +3,10 @@
 
 #include "base/host_services.h"
 #include "base/trace_ring.h"
+#include "board/clock.h"
+#include "board/execution.h"
 #include "board/interrupts.h"
-#include "bus/cycle_clock.h"
-#include "bus/memory_bus.h"
 #include "drive/cdrom_state.h"
-#include "processor/recompiled/generated_module.h"
 
 #include <time.h>
 

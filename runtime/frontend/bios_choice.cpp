@@ -8,6 +8,7 @@
 #include "board/guest_memory.h"
 #include "config/game_config.h"
 #include "frontend/startup.h"
+#include "processor/power_on.h"
 
 #include <cstdio>
 

@@ -13,7 +13,6 @@
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
 #include "frontend/input/pad_capture.h"
-#include "frontend/later_services.h"
 #include "frontend/load_boost.h"
 #include "frontend/movie_skip.h"
 #include "frontend/pacing.h"
@@ -21,10 +20,14 @@
 #include "frontend/post_load_probe.h"
 #include "frontend/presentation.h"
 #include "gpu/display_aspect.h"
+#include "mods/mods.h"
+#include "overlays/overlays.h"
 #include "ports/pads.h"
+#include "processor/interrupt_poll.h"
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "reports/memory_samples.h"
+#include "states/self_check.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>
@@ -98,6 +101,7 @@ static void restart_after_load() {
 }
 
 void frame_pump() {
+    mod_frame_tick();
     if (restored_this_frame_get()) restart_after_load();
     restored_this_frame_clear();
     frame_number++;

@@ -1,24 +1,28 @@
 // The last steps before the guest's first instruction, the run itself, and what is left to do if it ever
 // comes back.
 #include "base/environment.h"
+#include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"
 #include "board/interrupts.h"
 #include "board/trace_rings.h"
-#include "config/game_options.h"
 #include "frontend/disc_gate.h"
+#include "frontend/game_options.h"
 #include "frontend/host_window.h"
-#include "frontend/later_services.h"
 #include "frontend/startup.h"
+#include "mods/mods.h"
 #include "ports/memory_cards.h"
 #include "processor/game_entry.h"
+#include "processor/power_on.h"
 #include "processor/precise_slices.h"
 #include "processor/scheduler.h"
 #include "reports/exit_deadline.h"
 #include "reports/exit_trace.h"
-#include "reports/fatal_stop.h"
 #include "reports/freeze_dump.h"
+#include "states/rewind.h"
+#include "states/save_states.h"
+#include "states/self_check.h"
 
 #include <cstdio>
 #include <cstdlib>

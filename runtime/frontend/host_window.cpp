@@ -8,7 +8,6 @@
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
 #include "frontend/input/keybinds.h"
-#include "frontend/later_services.h"
 #include "frontend/opengl_window.h"
 #include "frontend/pacing.h"
 #include "frontend/presentation.h"
@@ -18,8 +17,10 @@
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
+#include "overlays/overlays.h"
 #include "ports/memory_cards.h"
 #include "reports/fatal_stop.h"
+#include "states/rewind.h"
 
 #include <SDL3/SDL.h>
 

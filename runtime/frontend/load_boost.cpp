@@ -4,8 +4,8 @@
 #include "bios/bios_call_hook.h"
 #include "config/host_choices.h"
 #include "drive/cdrom.h"
-#include "frontend/later_services.h"
 #include "processor/game_entry.h"
+#include "processor/interrupt_poll.h"
 
 constexpr u32 BUSY_FRAMES_BEFORE_BOOST = 3;
 

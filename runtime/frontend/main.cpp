@@ -1,5 +1,6 @@
 // The program: start-up's steps in their order, the last of which runs the guest.
 #include "base/host_services.h"
+#include "frontend/message_window.h"
 #include "frontend/startup.h"
 #include "reports/fatal_stop.h"
 
@@ -21,6 +22,7 @@ int main(int argc, char** argv) {
     setvbuf(stderr, buffers[1], _IOLBF, sizeof buffers[1]);
     fprintf(stderr, "vantrel: main() entered\n");
     install_crash_handlers();
+    show_messages_in_windows();
 
     static Startup startup; // outlives main: exit handlers still read it
     startup.program = argc > 0 ? argv[0] : "";

@@ -1,9 +1,11 @@
 // The start-up steps of mods and compiled overlays.
+#include "mods/mods.h"
 #include "board/guest_memory.h"
 #include "config/host_choices.h"
-#include "frontend/later_services.h"
 #include "frontend/startup.h"
 #include "gpu/display_aspect.h"
+#include "mods/translations.h"
+#include "overlays/overlays.h"
 
 #include <cstdio>
 #include <exception>

@@ -6,7 +6,7 @@
 #include "drive/cdrom.h"
 #include "movie/mdec.h"
 #include "ports/pads.h"
-#include "processor/later_services.h"
+#include "processor/interrupt_poll.h"
 
 constexpr u16 START_HELD = 0xFFF7;
 constexpr i32 FRAMES_BETWEEN_PICTURES = 4;

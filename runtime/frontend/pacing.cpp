@@ -4,13 +4,13 @@
 
 #include "base/environment.h"
 #include "base/host_services.h"
-#include "board/interrupts.h"
+#include "board/video_standard.h"
 #include "frontend/frame_pump.h"
 #include "frontend/host_window.h"
-#include "frontend/later_services.h"
 #include "frontend/opengl_window.h"
 #include "frontend/presentation.h"
 #include "frontend/video_setup.h"
+#include "states/self_check.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>

@@ -7,7 +7,7 @@
 #include "gpu/opengl/vram_copies.h"
 #include "processor/dispatch.h"
 #include "processor/interpreter.h"
-#include "processor/later_services.h"
+#include "processor/recompiled/native_overlays.h"
 #include "sound/audio_stats.h"
 
 #include <SDL3/SDL_timer.h>

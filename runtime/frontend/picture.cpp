@@ -6,8 +6,8 @@
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/widescreen.h"
 #include "movie/mdec.h"
-#include "processor/later_services.h"
 
 #include <algorithm>
 

@@ -19,7 +19,7 @@
 #include "gpu/display_aspect.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/presentation.h"
-#include "processor/later_services.h"
+#include "gpu/widescreen.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>

@@ -5,8 +5,7 @@
 #include "geometry/gte_arithmetic.h"
 #include "geometry/perspective.h"
 #include "geometry/precision_records.h"
-#include "processor/later_services.h"
-#include "processor/pipeline_timing.h"
+#include "geometry/scene_activity.h"
 #include <algorithm>
 #include <bit>
 #include <string.h>
@@ -287,9 +286,12 @@ static constexpr auto commands = [] {
     return table;
 }();
 
-void psx_gte_command(CpuContext* ctx, u32 command) {
+int gte_execute(CpuContext* ctx, u32 command) {
     const u32 operation = command & 63;
-    if (!commands[operation]) return forgive(FORGIVEN_GTE, command);
+    if (!commands[operation]) {
+        forgive(FORGIVEN_GTE, command);
+        return 0;
+    }
     const bool projects = operation == RTPS || operation == RTPT;
 
     u32 placement[8]; // rotation and translation
@@ -302,5 +304,5 @@ void psx_gte_command(CpuContext* ctx, u32 command) {
     ctx->gte_ctrl[GTE_FLAG] = summarised(g.flag);
     gte_sync_derived_regs(ctx);
     if (replaced) memcpy(ctx->gte_ctrl, placement, sizeof placement);
-    psx_gte_busy(ctx, gte_op_cost(command));
+    return 1;
 }

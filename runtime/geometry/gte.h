@@ -6,7 +6,8 @@
 
 C_LINKAGE_BEGIN
 
-void psx_gte_command(CpuContext* ctx, u32 command);
+// The work alone; psx_gte_command adds its time. 0 = there is no such command.
+int gte_execute(CpuContext* ctx, u32 command);
 u32 psx_gte_read_data(CpuContext* ctx, u32 n);
 u32 psx_gte_read_control(CpuContext* ctx, u32 n);
 void psx_gte_write_data(CpuContext* ctx, u32 n, u32 value);

@@ -10,6 +10,10 @@ C_LINKAGE_BEGIN
 extern u32 gte_aspect_num, gte_aspect_den;
 void gte_aspect_set(i32 width, i32 height);
 
+// What the GPU knows of the picture; null = the plain one of the console.
+extern i32 (*gte_screen_is_2d)(void);       // nothing is widened on it
+extern i32 (*gte_picture_is_widened)(void); // and by precise geometry
+
 // Runs before each RTPS and RTPT; nonzero = rotation and translation get their old values back afterwards.
 extern int (*gte_projection_hook)(CpuContext* ctx, u32 command);
 void projection_hooks_reset(void);

@@ -3,8 +3,6 @@
 #include "board/guest_memory.h"
 #include "geometry/perspective.h"
 #include "geometry/precision_records.h"
-#include "gpu/gpu.h"
-#include "processor/later_services.h"
 #include <stdlib.h>
 #include <string.h>
 

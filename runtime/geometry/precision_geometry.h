@@ -31,6 +31,10 @@ extern i32 pgxp_culling;             // NCLIP judges by precise positions
 extern i32 pgxp_position_fallback;   // vertices without a record are looked up by their place on the screen
 extern float pgxp_tolerance;         // pixels by which a position may leave the pixel of its vertex; < 0: any
 
+// What the renderer uses them for.
+extern i32 gpu_perspective_texturing; // perspective-correct texture coordinates
+extern i32 gpu_precise_widescreen;    // textured polygons of a widened picture go to OpenGL unclamped
+
 void pgxp_set_enabled(int on);
 void pgxp_refresh_enabled(void); // on while anybody uses the positions
 void pgxp_set_perspective_records(int on);

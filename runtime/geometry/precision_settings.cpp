@@ -1,9 +1,11 @@
 // Which parts of precision geometry a run uses: the settings or the mod's request, and the environment over
 // both.
 #include "geometry/precision_geometry.h"
-#include "gpu/gpu.h"
 #include <stdlib.h>
 #include <utility>
+
+i32 gpu_perspective_texturing;
+i32 gpu_precise_widescreen;
 
 struct FeatureRequest {
     i32 requested, cpu_mode, culling;

@@ -4,12 +4,12 @@
 #include "base/host_services.h"
 #include "base/trace_ring.h"
 #include "board/cpu_context.h"
+#include "board/execution.h"
 #include "board/game_addresses.h"
 #include "board/guest_memory.h"
-#include "bus/memory_bus.h"
+#include "board/report_text.h"
 #include "gpu/gpu_state.h"
 #include "gpu/widescreen_hooks.h"
-#include "processor/recompiled/generated_module.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -58,7 +58,7 @@ void log_upload_start() {
               {}};
     for (u32 i = 0; i < 10; i++) {
         if ((entry->sp & guest_ram_mask & 0x7FFFFF) + 4 * (i + 1) > guest_ram_size) break;
-        entry->stack[i] = psx_read32(entry->sp + 4 * i);
+        entry->stack[i] = report_word_at(entry->sp + 4 * i);
     }
 }
 
@@ -120,8 +120,8 @@ void trace_sprite_packet(u32 command) {
         }
     sprite_trace->next() = {(u32)frame_number,
                             (u32)gpu_packet_source,
-                            (i16)psx_read16(GAME_CAMERA_X),
-                            (i16)psx_read16(GAME_CAMERA_Y),
+                            (i16)report_word_at(GAME_CAMERA_X),
+                            (i16)report_word_at(GAME_CAMERA_Y),
                             (i16)x,
                             (i16)y,
                             (i16)left,

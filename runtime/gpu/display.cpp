@@ -3,7 +3,7 @@
 
 #include "gpu/crt_colours.h"
 #include "gpu/gpu_state.h"
-#include "gpu/later_services.h"
+#include "gpu/widescreen.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -2,9 +2,9 @@
 // a wider surface.
 #include "gpu/display_aspect.h"
 
+#include "board/execution.h"
 #include "geometry/perspective.h"
-#include "gpu/later_services.h"
-#include "processor/game_entry.h"
+#include "gpu/widescreen.h"
 
 #include <cstdio>
 

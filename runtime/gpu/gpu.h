@@ -33,6 +33,8 @@ int gpu_set_pal(int pal);
 void gpu_vblank(void);
 extern void (*frame_callback)(void);
 void gpu_set_frame_callback(void (*callback)(void));
+// The guest has brought a picture into VRAM; null = nobody looks.
+extern void (*vram_uploaded)(int x, int y, int w, int h);
 void gpu_run_deferred_present(void);
 void gpu_clear_present_request(void);
 void gpu_clear_present_guard(void);
@@ -65,9 +67,7 @@ u64 gpu_gp0_word_count(void);
 void gpu_packet_counts(u64* nop, u64* fill, u64* draw, u64* env, u64* other);
 u32 gpu_command_count(u32 command);
 
-// Users of the precision records; switching one on makes the machine core keep them.
-extern i32 gpu_perspective_texturing; // perspective-correct texture coordinates
-extern i32 gpu_precise_widescreen;    // textured polygons of a widened picture go to OpenGL unclamped
+// Users of the precision records; switching one on makes the geometry coprocessor keep them.
 void gpu_set_precise_geometry_for_gpu(int on);
 void gpu_set_precise_geometry_for_wide(int on);
 void gpu_set_precise_tables_clear(int on);

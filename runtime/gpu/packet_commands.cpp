@@ -1,12 +1,13 @@
 // The GP0 command executor: decodes a complete packet and draws it through the renderer back-end, or changes
 // the drawing environment, or starts a VRAM transfer.
+#include "base/fatal_halt.h"
 #include "board/interrupts.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
-#include "gpu/later_services.h"
 #include "gpu/primitive_checks.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/widescreen.h"
 #include "gpu/widescreen_hooks.h"
 
 #include <algorithm>

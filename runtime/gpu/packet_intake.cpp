@@ -1,12 +1,14 @@
 // GP0 word by word: collects packets and hands them to the executor, writes the pixels of CPU-to-VRAM
 // transfers into VRAM, and draws polylines vertex by vertex.
+#include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "board/forgiven.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
-#include "gpu/later_services.h"
+#include "gpu/hud_analysis.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/widescreen.h"
 #include "gpu/widescreen_hooks.h"
 
 #include <algorithm>
@@ -65,7 +67,7 @@ void gpu_finish_vram_upload() {
             std::max(gpu.colour24_edge, std::min<u32>(gpu.upload_x + gpu.upload_w, VRAM_WIDTH));
     gpu.gp0_state = GP0_IDLE;
     gpu.upload_words_left = 0;
-    xlate_on_vram_upload(gpu.upload_x, gpu.upload_y, gpu.upload_w, gpu.upload_h);
+    if (vram_uploaded) vram_uploaded(gpu.upload_x, gpu.upload_y, gpu.upload_w, gpu.upload_h);
 }
 
 void gpu_hand_over_upload() {

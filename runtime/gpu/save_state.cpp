@@ -3,9 +3,9 @@
 #include "base/state_fields.h"
 #include "gpu/gpu_state.h"
 
-#include "board/interrupts.h"
-#include "gpu/later_services.h"
+#include "board/video_standard.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/widescreen.h"
 
 struct GpuBlock {
     GpuState gpu;

@@ -4,10 +4,11 @@
 
 #include "base/host_services.h"
 #include "board/guest_memory.h"
-#include "bus/memory_bus.h"
+#include "board/report_text.h"
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
-#include "gpu/later_services.h"
+#include "gpu/hud_analysis.h"
+#include "gpu/widescreen.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -70,7 +71,7 @@ int gpu_in_gameplay_state() {
     if (!settings.gameplay_state_addr || !settings.gameplay_state_count) return 1;
     const u32* values = settings.gameplay_state_values;
     const u32* end = values + settings.gameplay_state_count;
-    return std::find(values, end, psx_read32(settings.gameplay_state_addr)) != end;
+    return std::find(values, end, report_word_at(settings.gameplay_state_addr)) != end;
 }
 
 void gpu_gameplay_state_report(int* in_state, int* left_age, int* right_age) {

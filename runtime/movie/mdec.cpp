@@ -3,7 +3,7 @@
 #include "movie/mdec.h"
 
 #include "base/state_fields.h"
-#include "bus/cycle_clock.h"
+#include "board/clock.h"
 #include "movie/mdec_state.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "movie/mdec.h"
 #include "movie/mdec_state.h"
 
-#include "bus/cycle_clock.h"
+#include "board/clock.h"
 
 #include <algorithm>
 #include <cstdlib>

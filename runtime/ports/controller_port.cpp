@@ -8,7 +8,6 @@
 #include "board/interrupts.h"
 #include "ports/port_state.h"
 #include "ports/port_trace.h"
-#include "processor/diagnostics_counters.h"
 
 #include <algorithm>
 
@@ -259,9 +258,7 @@ static u32 read_stat() {
     return value;
 }
 
-static void count_access() {
-    if (!(++port_counters().register_accesses & 1023)) debug_hook_noop();
-}
+static void count_access() { port_counters().register_accesses++; }
 
 u32 sio_read(u32 address) {
     count_access();

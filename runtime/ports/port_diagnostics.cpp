@@ -2,13 +2,12 @@
 #include "ports/port_diagnostics.h"
 
 #include "base/host_services.h"
+#include "board/clock.h"
+#include "board/execution.h"
 #include "board/guest_memory.h"
 #include "board/interrupts.h"
-#include "bus/cycle_clock.h"
-#include "bus/memory_bus.h"
 #include "ports/port_state.h"
 #include "ports/port_trace.h"
-#include "processor/interrupt_poll.h"
 
 #include <algorithm>
 

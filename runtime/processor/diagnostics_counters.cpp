@@ -2,13 +2,13 @@
 #include "processor/diagnostics_counters.h"
 
 #include "base/environment.h"
+#include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "base/trace_ring.h"
 #include "board/game_addresses.h"
 #include "board/interrupts.h"
 #include "board/report_text.h"
 #include "bus/cycle_clock.h"
-#include "reports/fatal_stop.h"
 
 #include <algorithm>
 #include <cstring>
@@ -255,6 +255,5 @@ int xprobe_json(char* buffer, int size) {
     return json.length;
 }
 
-void debug_hook_noop() {}
 void psx_hook_noop_a() {}
 void psx_hook_noop_b() {}

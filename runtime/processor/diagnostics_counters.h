@@ -48,8 +48,7 @@ int xprobe_watch_count(void);
 void xprobe_set_thresholds(i32 crossings, i32 stack_kb, i32 warmup);
 int xprobe_json(char* buffer, int size);
 
-// Breakpoint anchors and two host-table slots of compiled BIOS modules: they do nothing.
-void debug_hook_noop(void);
+// Two host-table slots of compiled BIOS modules: they do nothing.
 void psx_hook_noop_a(void);
 void psx_hook_noop_b(void);
 

@@ -5,13 +5,13 @@
 
 #include "base/types.h"
 #include "board/cpu_context.h"
+#include "board/execution.h"
 
 C_LINKAGE_BEGIN
 
 enum SegmentMissKind { SEGMENT_MISS_GAME, SEGMENT_MISS_BIOS };
 
 extern u32 game_entry_address; // physical; 0 = none
-extern u32 game_entry_reached_flag;
 
 void psx_function_entry_hook(CpuContext* ctx, u32 pc);
 void game_entry_check(CpuContext* ctx, u32 pc);
@@ -66,8 +66,3 @@ u32 fntrace_filter_get(u32 index);
 void fntrace_reset(void);
 
 C_LINKAGE_END
-
-#ifdef __cplusplus
-#include <string>
-extern std::string boot_state_path; // save state to write once when the game starts; empty = none
-#endif

@@ -5,10 +5,11 @@
 #include "base/host_services.h"
 #include "board/game_addresses.h"
 #include "board/guest_memory.h"
+#include "gpu/widescreen.h"
 #include "processor/anchor_scan.h"
-#include "processor/later_services.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/generated_module.h"
+#include "widescreen/sites.h"
 
 #include <algorithm>
 #include <cstring>

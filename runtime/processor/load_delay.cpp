@@ -2,7 +2,9 @@
 // RAM.
 #include "processor/load_delay.h"
 #include "base/environment.h"
+#include "bus/capture.h"
 #include "bus/dma.h"
+#include "bus/shadow_tape.h"
 #include "processor/recompiled/instruction_support.h"
 #include <algorithm>
 #include <string.h>

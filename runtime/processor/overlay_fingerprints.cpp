@@ -5,8 +5,8 @@
 #include "base/trace_ring.h"
 #include "board/guest_address.h"
 #include "bus/cycle_clock.h"
-#include "processor/later_services.h"
 #include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/native_overlays.h"
 
 #include <cstring>
 

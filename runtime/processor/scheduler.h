@@ -3,25 +3,10 @@
 // ("HLE") or each on a host fiber ("LLE").
 #pragma once
 
-#include "base/types.h"
-#include "board/cpu_context.h"
+#include "board/bios.h"
 #include <setjmp.h>
 
 C_LINKAGE_BEGIN
-
-// The kernel's thread record in guest memory (192 bytes).
-enum ThreadControlBlock {
-    TCB_STATUS = 0x00, // TCB_USED or TCB_FREE
-    TCB_GPR = 0x08,
-    TCB_RESUME_PC = 0x88,
-    TCB_HI = 0x8C,
-    TCB_LO = 0x90,
-    TCB_SR = 0x94,
-    TCB_CAUSE = 0x98,
-    TCB_SIZE = 0xC0,
-    TCB_USED = 0x4000,
-    TCB_FREE = 0x1000,
-};
 
 enum SchedulerState { SCHEDULER_RUN, SCHEDULER_SWITCHED, SCHEDULER_RESUME_AT, SCHEDULER_ENDED };
 

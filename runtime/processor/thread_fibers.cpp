@@ -2,10 +2,11 @@
 // The thread's registers still travel through its record in guest memory, which guest code may have changed
 // meanwhile.
 #include "base/environment.h"
-#include "bios/bios_modules.h"
+#include "board/bios.h"
+#include "bus/capture.h"
 #include "processor/exception_entries.h"
 #include "processor/interrupt_poll.h"
-#include "processor/later_services.h"
+#include "processor/recompiled/native_overlays.h"
 #include "processor/scheduler.h"
 
 #include <algorithm>

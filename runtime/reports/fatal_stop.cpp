@@ -1,5 +1,6 @@
 // Every end of a run passes through here: fatal stops, crashes, signals and exit() write the same report.
 #include "reports/fatal_stop.h"
+#include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "board/cpu_context.h"
 #include "board/game_addresses.h"
@@ -9,8 +10,8 @@
 #include "processor/diagnostics_counters.h"
 #include "processor/game_entry.h"
 #include "processor/interpreter.h"
-#include "processor/later_services.h"
 #include "processor/recompiled/generated_module.h"
+#include "processor/recompiled/native_overlays.h"
 #include "reports/exit_deadline.h"
 #include "reports/freeze_dump.h"
 #include "reports/memory_samples.h"
@@ -24,13 +25,11 @@
 #include <time.h>
 #include <unistd.h>
 
-const char* fatal_reason;
 const char* exit_origin = "unknown";
 volatile sig_atomic_t exit_requested;
 
 enum { REPORT_SECONDS = 5 };
 
-static u8 fatal_stopped;
 static char report_buffer[8 << 20];
 static ReportText report = {report_buffer, sizeof report_buffer};
 
@@ -227,14 +226,9 @@ void set_exit_origin(const char* origin) {
     if (origin) exit_origin = origin;
 }
 
-void psx_fatal_halt(const char* reason) {
-    if (!fatal_stopped) {
-        fatal_stopped = 1;
-        fatal_reason = reason ? reason : "(fatal)";
-        write_last_run_report(fatal_reason);
-        write_freeze_dump(fatal_reason);
-    }
-    exit(1);
+static void leave_reports(const char* reason) {
+    write_last_run_report(reason);
+    write_freeze_dump(reason);
 }
 
 // A disk that doesn't answer must not keep a crashed program.
@@ -274,6 +268,7 @@ void on_atexit_report() {
 }
 
 void install_crash_handlers() {
+    fatal_report = leave_reports;
     // A guest thread that overran its stack leaves none for the handler.
     static char crash_stack[256 << 10];
     const stack_t stack = {crash_stack, 0, sizeof crash_stack};

@@ -7,17 +7,15 @@
 
 C_LINKAGE_BEGIN
 
-extern const char* fatal_reason; // null while the run is healthy
 extern const char* exit_origin;
 // Set by SIGINT, SIGTERM and SIGUSR1. Start-up and the frame pump look at it and end the program from a point
 // where nothing is half written; exit_deadline.h ends it when none of them does.
 extern volatile sig_atomic_t exit_requested;
 
-void psx_fatal_halt(const char* reason) __attribute__((noreturn));
 void write_last_run_report(const char* reason);
 void set_exit_origin(const char* origin);
 
-void install_crash_handlers(void);
+void install_crash_handlers(void); // and whatever else makes an end leave its reports
 void on_crash_signal(int signal);
 void on_exit_signal(int signal);
 void on_atexit_report(void);

@@ -4,8 +4,8 @@
 
 #include "base/host_services.h"
 #include "board/interrupts.h"
-#include "drive/cdrom.h"
 #include "sound/audio_stats.h"
+#include "sound/cd_audio_ring.h"
 #include "sound/spu_shadow.h"
 #include "sound/spu_state.h"
 #include "sound/spu_views.h"

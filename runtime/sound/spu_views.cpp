@@ -3,7 +3,7 @@
 
 #include "base/host_services.h"
 #include "base/trace_ring.h"
-#include "drive/cdrom.h"
+#include "sound/cd_audio_ring.h"
 #include "sound/spu_state.h"
 
 #include <cstdlib>

@@ -1,5 +1,5 @@
 // A BIOS module without code, in the form that the builder leaves. The tests build it with one thing wrong.
-#include "bios/bios_modules.h"
+#include "processor/recompiled/abi_table.h"
 
 #ifndef ABI
 #define ABI BIOS_MODULE_ABI

@@ -1,6 +1,6 @@
 // The guarded reader: documents made to break a parser, then a short run of damaged ones through every
 // reader.
-#include "config/game_options.h"
+#include "config/game_option_decls.h"
 #include "config/toml_file.h"
 #include "config/user_settings.h"
 #include "description.h"

@@ -1,4 +1,5 @@
 // Sound from the disc: XA sectors against ffmpeg's decoder, audio tracks against their samples.
+#include "sound/cd_audio_ring.h"
 #include "support/drive_guest.h"
 
 enum Submode { XA_SOUND = 0x64, DATA = 0x08, XA_END = 0xE4 };

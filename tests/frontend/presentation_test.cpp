@@ -10,8 +10,9 @@
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/widescreen.h"
 #include "processor/game_entry.h"
-#include "processor/later_services.h"
+#include "support/temp_folder.h"
 #include "support/window_shot.h"
 
 #include <SDL3/SDL.h>

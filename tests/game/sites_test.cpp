@@ -4,9 +4,10 @@
 #include "bus/memory_bus.h"
 #include "game/sample_code.h"
 #include "processor/diagnostics_counters.h"
+#include "processor/hooks.h"
 #include "processor/interpreter_sites.h"
-#include "processor/later_services.h"
 #include "support/bare_machine.h"
+#include "widescreen/sites.h"
 
 #include <gtest/gtest.h>
 

@@ -4,14 +4,13 @@
 #include "geometry/gte.h"
 #include "geometry/perspective.h"
 #include "geometry/precision_geometry.h"
-#include "processor/later_services.h"
+#include "processor/pipeline_timing.h"
+#include "processor/power_on.h"
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
 static i32 is_2d_screen, geometry_widened;
-extern "C" i32 __wrap_widescreen_is_2d_screen() { return is_2d_screen; }
-extern "C" i32 __wrap_widescreen_geometry_widened() { return geometry_widened; }
 
 enum : u32 { RTPS = 0x0180001, RTPT = 0x0280030, NCLIP = 0x1400006 };
 
@@ -23,6 +22,8 @@ struct Perspective : testing::Test {
     // A camera straight ahead: 320 x 240 with its middle at the middle, distance 300.
     Perspective() {
         cpu_context_init(&ctx);
+        gte_screen_is_2d = [] { return is_2d_screen; };
+        gte_picture_is_widened = [] { return geometry_widened; };
         ctx.gte_ctrl[0] = ctx.gte_ctrl[2] = ctx.gte_ctrl[4] = 4096;
         ctx.gte_ctrl[24] = 160 << 16;
         ctx.gte_ctrl[25] = 120 << 16;

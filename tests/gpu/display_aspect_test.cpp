@@ -2,8 +2,8 @@
 #include "gpu/display_aspect.h"
 
 #include "geometry/perspective.h"
+#include "gpu/widescreen.h"
 #include "processor/game_entry.h"
-#include "processor/later_services.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 #include "gpu_fixture.h"
 
 #include "board/interrupts.h"
+#include "board/video_standard.h"
 
 using Registers = Gpu;
 

@@ -1,7 +1,7 @@
 // The GPU's block of a save state: what was under way goes on after a load, and no file can lead it astray.
 #include "gpu_fixture.h"
 
-#include "board/interrupts.h"
+#include "board/video_standard.h"
 #include "gpu/software/backend.h"
 
 #include <algorithm>

@@ -8,6 +8,7 @@
 #include "sound.h"
 #include "text_ring.h"
 
+#include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "bios/bios_images.h"
 #include "bios/bios_modules.h"
@@ -24,6 +25,7 @@
 #include "ports/pads.h"
 #include "processor/interpreter.h"
 #include "processor/interrupt_poll.h"
+#include "processor/power_on.h"
 #include "processor/precise_slices.h"
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"

@@ -1,7 +1,7 @@
 #include "sound.h"
 
-#include "board/interrupts.h"
 #include "bus/cycle_clock.h"
+#include "bus/frame_clock.h"
 #include "sound/spu.h"
 
 #include <algorithm>

@@ -3,9 +3,10 @@
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"
 #include "bus/memory_bus.h"
-#include "processor/later_services.h"
+#include "processor/power_on.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/generated_module.h"
+#include "processor/recompiled/native_overlays.h"
 
 #include <gtest/gtest.h>
 

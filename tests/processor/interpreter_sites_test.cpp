@@ -3,9 +3,9 @@
 #include "processor/anchor_scan.h"
 #include "processor/interpreter.h"
 #include "processor/interpreter_sites.h"
-#include "processor/later_services.h"
 #include "processor/recompiled/generated_module.h"
 #include "support/bare_machine.h"
+#include "widescreen/sites.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 #include "support/host_guest.h"
 
 #include "processor/exception_entries.h"
+#include "processor/power_on.h"
 
 #include <cstdlib>
 

@@ -1,7 +1,7 @@
 // Modules on players' machines are kept until CODEGEN_HASH changes. This notices a change of what they are
 // made of.
 #include "base/checksums.h"
-#include "bios/bios_modules.h"
+#include "processor/recompiled/abi_table.h"
 #include "recompiler/bios_module.h"
 #include "support/files.h"
 
@@ -69,5 +69,5 @@ TEST(CodegenHash, stands_for_the_form_of_modules_built_on_players_machines) {
     // After a change: once a release has gone out with this CODEGEN_HASH, give it a new value. Then store the
     // new checksum here.
     EXPECT_EQ(CODEGEN_HASH, 0x5D6C84B1u);
-    EXPECT_EQ(fmt::format("{:08X}", crc32((const u8*)all.data(), all.size())), "D3239553");
+    EXPECT_EQ(fmt::format("{:08X}", crc32((const u8*)all.data(), all.size())), "0CA26018");
 }

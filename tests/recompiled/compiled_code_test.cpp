@@ -7,6 +7,7 @@
 #include "processor/exception_entries.h"
 #include "processor/interpreter.h"
 #include "processor/interrupt_poll.h"
+#include "processor/power_on.h"
 #include "processor/recompiled/abi_table.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/instruction_support.h"

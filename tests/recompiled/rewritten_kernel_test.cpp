@@ -5,6 +5,7 @@
 #include "bus/cycle_clock.h"
 #include "processor/interpreter.h"
 #include "processor/interrupt_poll.h"
+#include "processor/power_on.h"
 #include "recompiler/bios_study.h"
 
 #include <cstring>

@@ -3,6 +3,7 @@
 
 #include "board/interrupts.h"
 #include "drive/cdrom.h"
+#include "sound/cd_audio_ring.h"
 #include "sound/spu_shadow.h"
 #include "sound/spu_views.h"
 

@@ -1,9 +1,10 @@
+#include "support/bare_machine.h"
 #include "board/guest_memory.h"
 #include "bus/cycle_clock.h"
 #include "bus/root_counters.h"
 #include "processor/interpreter.h"
+#include "processor/power_on.h"
 #include "processor/recompiled/code_guards.h"
-#include "support/bare_machine.h"
 #include "support/files.h"
 #include <cstring>
 #include <elf.h>

@@ -8,6 +8,7 @@
 #include "bus/cycle_clock.h"
 #include "bus/memory_bus.h"
 #include "processor/interrupt_poll.h"
+#include "processor/power_on.h"
 #include "processor/scheduler.h"
 #include "support/files.h"
 

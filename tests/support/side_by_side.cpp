@@ -2,12 +2,13 @@
 
 #include "board/guest_memory.h"
 #include "bus/cycle_clock.h"
+#include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
 #include "processor/exception_entries.h"
 #include "processor/interpreter.h"
 #include "processor/interpreter_calls.h"
 #include "processor/interrupt_poll.h"
-#include "processor/pipeline_timing.h"
+#include "processor/power_on.h"
 #include "processor/precise_slices.h"
 
 #include <csetjmp>

@@ -10,8 +10,8 @@
 #include "frontend/input/light_guns.h"
 #include "frontend/input/pad_slots.h"
 #include "frontend/input/start_probes.h"
-#include "frontend/later_services.h"
 #include "ports/pads.h"
+#include "states/self_check.h"
 
 #include <SDL3/SDL_gamepad.h>
 #include <SDL3/SDL_keyboard.h>

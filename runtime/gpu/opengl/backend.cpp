@@ -2,7 +2,6 @@
 // at any moment: before there is a context, and while the display shows 24-bit pictures.
 #include "gpu/software/backend.h"
 #include "gpu/gpu_state.h"
-#include "gpu/later_services.h"
 #include "gpu/opengl/batch.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/primitives.h"

@@ -1,7 +1,6 @@
 // Turns the GPU's triangles, rectangles and lines into vertices of the batch.
 #include "gpu/opengl/primitives.h"
 
-#include "gpu/later_services.h"
 #include "gpu/opengl/batch.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/vram_copies.h"

@@ -2,16 +2,19 @@
 #include "processor/recompiled/abi_table.h"
 
 #include "base/environment.h"
+#include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
 #include "geometry/gte.h"
 #include "geometry/precision_geometry.h"
 #include "processor/exception_entries.h"
+#include "processor/hooks.h"
 #include "processor/interrupt_poll.h"
-#include "processor/later_services.h"
 #include "processor/load_delay.h"
 #include "processor/pipeline_timing.h"
 #include "processor/precise_slices.h"
 #include "processor/recompiled/generated_module.h"
+#include "processor/recompiled/native_overlays.h"
+#include "widescreen/sites.h"
 
 #include <algorithm>
 #include <cstdarg>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/types.h"
-#include "board/cpu_context.h"
+#include "board/bios.h"
 
 C_LINKAGE_BEGIN
 
@@ -68,6 +68,38 @@ static_assert(sizeof(RuntimeAbiTable) == 52 * sizeof(void*));
 #endif
 
 const RuntimeAbiTable* psx_runtime_abi_table(void);
+
+// Handed to psx_bios_module_init; the order is the interface of every built module.
+typedef struct BiosModuleHostTable {
+    u64 size;
+    void (*overflow_exception)(CpuContext* ctx);
+    void (*break_exception)(CpuContext* ctx, u32 code, u32 pc);
+    void (*address_error)(CpuContext* ctx, u32 address, u32 pc);
+    void (*rfe_unwind)(CpuContext* ctx);
+    int (*dispatch)(CpuContext* ctx, u32 target, u32 stop);
+    int (*ram_code_dirty)(u32 address);
+    int (*ram_code_clean)(u32 physical);
+    int (*kernel_function_blessed)(u32 physical_entry);
+    int (*game_code_range_contains)(u32 address);
+    int (*game_entry_reached)(void);
+    void (*function_entry_hook)(CpuContext* ctx, u32 pc);
+    void (*hook_noop_a)(void);
+    void (*hook_noop_b)(void);
+    void (*segment_miss_record)(u32 from, u32 to, u32 ra, u32 sp, u32 frame, u32 kind);
+    int (**bios_call_hook_fn)(CpuContext* ctx, u32 physical);
+    i32* dispatch_depth;
+    u64* dispatch_count;
+    u32* dispatch_key;
+    u64* redispatch_count;
+    u32* guest_ram_mask;
+    u64* frame_number;
+} BiosModuleHostTable;
+
+// The form of generated code. A change of the generator's output needs a new value: modules that players'
+// machines built from the old form are then built again.
+#define CODEGEN_HASH 0x5D6C84B1u
+
+enum { BIOS_MODULE_ABI = 1 };
 
 // The first entries of the table.
 void psx_native_call(CpuContext* ctx, u32 target, u32 return_address);

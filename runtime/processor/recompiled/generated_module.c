@@ -2,28 +2,24 @@
 
 #include "board/trace_rings.h"
 #include "bus/bus_watch.h"
+#include "bus/capture.h"
 #include "bus/cycle_clock.h"
+#include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
+#include "bus/shadow_tape.h"
+#include "processor/idle_skip.h"
 #include "processor/interrupt_poll.h"
-#include "processor/later_services.h"
 #include "processor/load_delay.h"
-#include "processor/pipeline_timing.h"
 #include "processor/precise_slices.h"
 
 i32 dispatch_depth;
-u32 dispatch_key;
 u64 dispatch_count;
 i32 resume_latch;
 u64 resume_latch_sets;
 u64 resume_latch_clears;
 u64 redispatch_count;
 
-i32 gen_call_depth;
-u32 current_function_pc;
 i32 generated_code_linked;
-
-HOT_STATE u32 plain_timing = 0;
-HOT_STATE u32 plain_stores = 0;
 
 void refresh_plain_timing(void) {
     const int timing =

@@ -4,26 +4,21 @@
 
 #include "base/types.h"
 #include "board/cpu_context.h"
+#include "board/execution.h"
 #include "processor/recompiled/code_guards.h"
 
 C_LINKAGE_BEGIN
 
 extern i32 dispatch_depth; // dispatch loops on the host stack
-extern u32 dispatch_key;   // key of the function dispatched last
 extern u64 dispatch_count;
 extern i32 resume_latch; // a nested loop hands an unfinished pc down to the loop below it
 extern u64 resume_latch_sets;
 extern u64 resume_latch_clears;
 extern u64 redispatch_count; // times the outermost loop took up such a pc
 
-extern i32 gen_call_depth;      // generated functions on the host stack
-extern u32 current_function_pc; // key of the generated function entered last
 extern i32 generated_code_linked;
 
-// 1 while every mode is off that looks at single instructions, loads or polls; compiled code then leaves out
-// their bookkeeping. Whoever switches such a mode refreshes it; so do dispatch loops and full polls.
-extern u32 plain_timing;
-extern u32 plain_stores; // the same for traces of stores
+// Works out plain_timing and plain_stores anew.
 void refresh_plain_timing(void);
 
 typedef void GeneratedFunction(CpuContext* ctx);

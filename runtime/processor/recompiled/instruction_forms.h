@@ -1,7 +1,7 @@
 // The instructions that are more than a line of C, written over either binding.
 #pragma once
 
-#include "processor/recompiled/compiler_hints.h"
+#include "base/compiler_hints.h"
 
 #define R(n) ctx->gpr[n]
 

@@ -3,8 +3,8 @@
 // charge_instruction, where the cycles go.
 #pragma once
 
+#include "base/compiler_hints.h"
 #include "board/cpu_context.h"
-#include "processor/recompiled/compiler_hints.h"
 
 SUPPORT_ROUTINE void tick_instruction(CpuContext* ctx) {
     u8* const overlap = &ctx->load_countdown[ctx->load_overlap_reg];

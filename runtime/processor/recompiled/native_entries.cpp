@@ -2,13 +2,13 @@
 // carry the switches that thin them out.
 #include "processor/recompiled/abi_table.h"
 
-#include "bios/bios_modules.h"
+#include "board/bios.h"
 #include "board/interrupts.h"
 #include "bus/cycle_clock.h"
 #include "processor/diagnostics_counters.h"
 #include "processor/dispatch.h"
 #include "processor/interrupt_poll.h"
-#include "processor/later_services.h"
+#include "processor/recompiled/native_overlays.h"
 
 enum { SR_INTERRUPTS = SR_IEC | SR_IM2, CDROM_ONLY = 1 << IRQ_CDROM };
 

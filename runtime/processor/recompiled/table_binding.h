@@ -2,11 +2,11 @@
 // everything goes through the two tables that the program hands over.
 #pragma once
 
-#include "bios/bios_modules.h"
+#include "base/compiler_hints.h"
+#include "board/bios.h"
 #include "board/guest_memory.h"
 #include "processor/pipeline_timing.h"
 #include "processor/recompiled/abi_table.h"
-#include "processor/recompiled/compiler_hints.h"
 #include "processor/recompiled/generated_module.h"
 
 // Of the whole module; its main file defines them.

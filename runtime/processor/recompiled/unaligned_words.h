@@ -2,8 +2,8 @@
 // Whoever includes this says first, with load_word_delayed, how a word is loaded.
 #pragma once
 
+#include "base/compiler_hints.h"
 #include "board/cpu_context.h"
-#include "processor/recompiled/compiler_hints.h"
 
 SUPPORT_ROUTINE u32 merge_left(u32 address, u32 old, u32 word) {
     const u32 shift = 24 - 8 * (address & 3);

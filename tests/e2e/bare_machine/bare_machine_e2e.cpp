@@ -1,5 +1,6 @@
 // Guest programs print the same in the machine as in the host's own build, and a run that must end leaves its
 // report. Texts and reports stay in OUT_FOLDER.
+#include "base/fatal_halt.h"
 #include "bus/memory_bus.h"
 #include "reports/fatal_stop.h"
 #include "support/bare_machine.h"
@@ -25,6 +26,7 @@ TEST(BareMachine, FatalStopLeavesItsReport) {
     ASSERT_EQ(chdir(OUT_FOLDER), 0);
     unlink("psx_last_run_report.json");
     const auto stop = [] {
+        install_crash_handlers();
         bare_machine_printed(PROGRAM_FOLDER "/bare_digits.elf");
         psx_write32(0x80165000, 0x78563412);
         psx_fatal_halt("stopped on \"purpose\"\n");

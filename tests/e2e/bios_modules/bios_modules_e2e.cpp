@@ -14,6 +14,7 @@
 #include "processor/game_entry.h"
 #include "processor/interpreter.h"
 #include "processor/interrupt_poll.h"
+#include "processor/power_on.h"
 #include "processor/recompiled/generated_module.h"
 #include "processor/scheduler.h"
 #include "support/files.h"

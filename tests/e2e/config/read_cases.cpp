@@ -1,7 +1,7 @@
 // e2e_config CASES OUT: writes what the program makes of each case's file to OUT/CASE.txt and fails when that
 // isn't the case's expected.txt.
 #include "config/game_config.h"
-#include "config/game_options.h"
+#include "config/game_option_decls.h"
 #include "config/user_settings.h"
 #include "support/files.h"
 

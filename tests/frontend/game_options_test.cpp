@@ -1,9 +1,10 @@
 // Declared options on their way from the file into guest memory and back.
 #include "board/guest_memory.h"
 #include "bus/memory_bus.h"
-#include "config/game_options.h"
+#include "frontend/game_options.h"
 #include "processor/game_entry.h"
 #include "support/json.h"
+#include "processor/power_on.h"
 #include "support/temp_folder.h"
 
 #include <gmock/gmock.h>

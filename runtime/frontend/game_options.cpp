@@ -1,6 +1,6 @@
 // game_options.toml declares the options; the armed table carries them from the options file into guest
 // memory and back at exit.
-#include "config/game_options.h"
+#include "frontend/game_options.h"
 
 #include "base/json_text.h"
 #include "base/replace_file.h"

@@ -2,27 +2,8 @@
 // written to a file at exit and put back at the next start, right after the game has set its own defaults.
 #pragma once
 
-#include "base/types.h"
 #include "board/cpu_context.h"
-
-#include <filesystem>
-#include <string>
-#include <vector>
-
-constexpr size_t GAME_OPTION_NAME_BYTES = 31; // longer names are cut
-
-struct GameOptionDecl {
-    std::string name;
-    u32 addr;
-    i32 size;              // bytes, 1 or 2
-    u32 init_store_pc = 0; // the game's instruction that stores the default; 0 = the value is never put back
-    bool has_range = false;
-    i64 min = 0;
-    i64 max = 0;
-};
-
-// Empty without a file; throws the message of the first broken rule.
-std::vector<GameOptionDecl> load_game_option_decls(const std::filesystem::path& path);
+#include "config/game_option_decls.h"
 
 // Where the game's values are kept; throws when `game_id` can't name a file.
 std::filesystem::path game_options_path(const std::filesystem::path& folder, const std::string& game_id);

@@ -1,0 +1,3 @@
+#include "frontend/widescreen_setup.h"
+
+void hand_over_widescreen(const GameConfig&) {}

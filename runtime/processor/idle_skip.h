@@ -1,0 +1,13 @@
+// Lets a loop that only waits for an interrupt arrive there at once.
+#pragma once
+
+#include "board/cpu_context.h"
+
+C_LINKAGE_BEGIN
+
+extern i32 idle_skip_default; // the game's choice; PSX_IDLE_SKIP wins
+int idle_skip_enabled(void);
+void psx_idle_skip(CpuContext* ctx, u32 poll_pc);
+void reset_cycle_state_after_restore(CpuContext* ctx);
+
+C_LINKAGE_END
