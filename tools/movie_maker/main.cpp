@@ -1,14 +1,17 @@
-// movie_maker WIDTH HEIGHT SECTORS < FRAMES > MOVIE.STR
+// movie_maker WIDTH HEIGHT SECTORS [SOUND] < FRAMES > MOVIE.STR
 // Packs raw frames (24-bit RGB, sides divisible by 16) into a movie of so many sectors a frame: each frame
-// gets the finest quantisation with which it fits.
+// gets the finest quantisation with which it fits. With SOUND (bare samples, 37,800 Hz, stereo, 16 bits) the
+// file is a stream for disc_maker: 15 frames a second at double speed, every eighth sector sound.
 #include "base/types.h"
 #include "movie_format.h"
+#include "xa_sound.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 static const u8 zigzag[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
@@ -126,32 +129,76 @@ static Frame encode(const std::vector<Block>& blocks, size_t room) {
     exit(1);
 }
 
-static void write_frame(const Frame& frame, u32 number, u16 width, u16 height, u16 sectors) {
-    for (u16 sector = 0; sector < sectors; sector++) {
-        const movie_sector header = {
-            0x0160,      0x8001, sector,      sectors, number, (u32)frame.bytes.size(), width, height,
-            frame.words, 0x3800, frame.scale, 2,       0};
-        u8 data[MOVIE_SECTOR_BYTES] = {};
-        const size_t start = (size_t)sector * MOVIE_SECTOR_BYTES;
-        if (start < frame.bytes.size())
-            memcpy(data, frame.bytes.data() + start, std::min(frame.bytes.size() - start, sizeof data));
-        static_assert(sizeof header == 32);
-        fwrite(&header, sizeof header, 1, stdout);
-        fwrite(data, sizeof data, 1, stdout);
+static std::vector<u8> make_sector(const Frame& frame, u32 number, u16 width, u16 height, u16 sector,
+                                   u16 sectors) {
+    const movie_sector header = {0x0160, 0x8001, sector,      sectors, number,      (u32)frame.bytes.size(),
+                                 width,  height, frame.words, 0x3800,  frame.scale, 2,
+                                 0};
+    static_assert(sizeof header == 32);
+    std::vector<u8> data(sizeof header + MOVIE_SECTOR_BYTES);
+    memcpy(&data[0], &header, sizeof header);
+    const size_t start = (size_t)sector * MOVIE_SECTOR_BYTES;
+    if (start < frame.bytes.size())
+        memcpy(&data[sizeof header], &frame.bytes[start],
+               std::min(frame.bytes.size() - start, (size_t)MOVIE_SECTOR_BYTES));
+    return data;
+}
+
+static void write(const std::vector<u8>& bytes) { fwrite(bytes.data(), 1, bytes.size(), stdout); }
+
+// Places in the stream are read at a steady pace: each frame gets ten, less those for sound.
+class Stream {
+  public:
+    explicit Stream(std::vector<i16> samples) : sound(std::move(samples)) {}
+
+    void begin_frame(u32 number) {
+        while (place < 10 * (number - 1)) put({});
     }
+    void put(const std::vector<u8>& data) {
+        while (place++ % 8 == 7) write(sound.next_sector());
+        const u8 subheader[4] = {1, 0, 0x48, 0}; // real-time data
+        std::vector<u8> sector(2336);
+        memcpy(&sector[0], subheader, 4);
+        memcpy(&sector[4], subheader, 4);
+        std::copy(data.begin(), data.end(), sector.begin() + 8);
+        write(sector);
+    }
+
+  private:
+    XaSound sound;
+    u32 place = 0;
+};
+
+static std::vector<i16> read_samples(const char* path) {
+    std::vector<i16> samples;
+    FILE* file = fopen(path, "rb");
+    if (!file) fprintf(stderr, "movie_maker: cannot read %s\n", path), exit(1);
+    i16 buffer[4096];
+    for (size_t count; (count = fread(buffer, 2, 4096, file));)
+        samples.insert(samples.end(), buffer, buffer + count);
+    fclose(file);
+    return samples;
 }
 
 int main(int argc, char** argv) {
-    if (argc != 4) return fprintf(stderr, "movie_maker WIDTH HEIGHT SECTORS < FRAMES > MOVIE.STR\n"), 1;
+    if (argc != 4 && argc != 5)
+        return fprintf(stderr, "movie_maker WIDTH HEIGHT SECTORS [SOUND] < FRAMES > MOVIE.STR\n"), 1;
     const int width = atoi(argv[1]), height = atoi(argv[2]), sectors = atoi(argv[3]);
+    std::optional<Stream> stream;
+    if (argc == 5) stream.emplace(read_samples(argv[4]));
     std::vector<u8> pixels((size_t)width * (size_t)height * 3);
     for (u32 number = 1; fread(pixels.data(), 1, pixels.size(), stdin) == pixels.size(); number++) {
         std::vector<Block> blocks;
         for (int left = 0; left < width; left += 16)
             for (int top = 0; top < height; top += 16)
                 add_macroblock(blocks, pixels.data(), width, left, top);
-        write_frame(encode(blocks, (size_t)sectors * MOVIE_SECTOR_BYTES), number, (u16)width, (u16)height,
-                    (u16)sectors);
+        const Frame frame = encode(blocks, (size_t)sectors * MOVIE_SECTOR_BYTES);
+        if (stream) stream->begin_frame(number);
+        for (u16 sector = 0; sector < sectors; sector++) {
+            const std::vector<u8> data =
+                make_sector(frame, number, (u16)width, (u16)height, sector, (u16)sectors);
+            stream ? stream->put(data) : write(data);
+        }
     }
     return 0;
 }

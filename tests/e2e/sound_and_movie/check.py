@@ -2,7 +2,8 @@
 """The sample game's sound and movie scenes: plays them, then listens and looks.
 
 check.py GUEST_RUN DISC MUSIC FOLDER: the recording must hold the scale's notes in their order and the disc's music
-sample for sample; a picture taken in the middle of the movie must be one of the frames that ffmpeg decodes.
+sample for sample; a picture taken in the middle of the movie must be one of the frames that ffmpeg decodes, and the
+sound up to there its sound.
 """
 import array
 import math
@@ -10,12 +11,13 @@ import os
 import subprocess
 import sys
 import wave
+from operator import mul
 
 RATE = 44100
 PITCHES = [0x400, 0x47D, 0x50A, 0x556, 0x5FE, 0x6BA, 0x78D, 0x800]
 NOTES = [RATE / 14 * pitch / 4096 for pitch in PITCHES]  # a wave is 14 samples long
 WINDOW = 2048
-MOVIE_WIDTH, MOVIE_HEIGHT, SCREEN_WIDTH, SCREEN_HEIGHT = 192, 144, 320, 240
+WIDTH, HEIGHT = 320, 240
 
 
 def play(guest_run, disc, folder, frames):
@@ -27,6 +29,11 @@ def play(guest_run, disc, folder, frames):
 def left_channel(path):
     with wave.open(path) as file:
         return array.array("h", file.readframes(file.getnframes()))[::2]
+
+
+def bare_left_channel(path):
+    with open(path, "rb") as file:
+        return array.array("h", file.read())[::2]
 
 
 def strength(samples, frequency):
@@ -75,37 +82,51 @@ def movie_sectors(disc, path):
     """The disc's sectors that begin with a movie's mark, in a file that ffmpeg takes for a movie."""
     with open(disc.replace(".cue", ".1.bin"), "rb") as track, open(path, "wb") as movie:
         while sector := track.read(2352):
-            if sector[24:28] == b"\x60\x01\x01\x80":
+            if sector[24:28] == b"\x60\x01\x01\x80" or sector[18] & 4:  # picture or sound
                 movie.write(sector)
     return path
 
 
-def nearest_frame(folder, disc):
+def nearest_frame(folder, movie):
     """The movie frame most like the picture on the screen, and the mean difference of its pixels."""
-    screen = raw_pixels(["-i", os.path.join(folder, "display.png")])
-    left, top = (SCREEN_WIDTH - MOVIE_WIDTH) // 2, 48
-    shown = b"".join(screen[3 * (y * SCREEN_WIDTH + left):3 * (y * SCREEN_WIDTH + left + MOVIE_WIDTH)]
-                     for y in range(top, top + MOVIE_HEIGHT))
-    frames = raw_pixels(["-f", "psxstr", "-i", movie_sectors(disc, os.path.join(folder, "movie.bin"))])
-    size = 3 * MOVIE_WIDTH * MOVIE_HEIGHT
+    shown = raw_pixels(["-i", os.path.join(folder, "display.png")])[::7]
+    frames = raw_pixels(["-f", "psxstr", "-i", movie])
+    size = 3 * WIDTH * HEIGHT
     best = (255.0, -1)
     for number in range(len(frames) // size):
         frame = frames[number * size:(number + 1) * size:7]
-        best = min(best, (sum(abs(a - b) for a, b in zip(frame, shown[::7])) / len(frame), number))
+        best = min(best, (sum(abs(a - b) for a, b in zip(frame, shown)) / len(frame), number))
+    return best
+
+
+def likeness(recording, movie):
+    """How well the end of the recording agrees with the movie's sound: 1 is all of it, at any volume."""
+    sound = array.array("h", subprocess.run(
+        ["ffmpeg", "-v", "error", "-f", "psxstr", "-i", movie, "-map", "a", "-ar", str(RATE), "-ac", "2", "-f", "s16le", "-"],
+        capture_output=True, check=True).stdout)[::2]
+    piece = recording[-RATE // 2:-RATE // 4:8]  # every eighth sample is enough to find the place
+    best = 0
+    for start in range(0, 4 * RATE, 2):
+        other = sound[start:start + 8 * len(piece):8]
+        if len(other) < len(piece) or sum(map(mul, piece[:40], other[:40])) <= 0:
+            continue
+        best = max(best, sum(map(mul, piece, other)) / math.sqrt(sum(map(mul, piece, piece)) * sum(map(mul, other, other)) + 1))
     return best
 
 
 def main(guest_run, disc, music, folder):
     os.makedirs(folder, exist_ok=True)
     printed = play(guest_run, disc, folder, 1380)
-    off, frame = nearest_frame(folder, disc)
-    print(f"the screen shows movie frame {frame}, {off:.1f} levels off in the mean")
+    movie = movie_sectors(disc, os.path.join(folder, "movie.bin"))
+    off, frame = nearest_frame(folder, movie)
     recording = left_channel(os.path.join(folder, "sound.wav"))
+    like = likeness(recording, movie)
+    print(f"the screen shows movie frame {frame}, {off:.1f} levels off in the mean; its sound agrees by {like:.3f}")
     heard = notes_heard(recording)
-    match = longest_match(recording, left_channel(music))
+    match = longest_match(recording, bare_left_channel(music))
     print(f"notes heard: {heard}; {match / RATE:.1f} seconds of the disc's music")
     in_order = any(heard[at:at + len(NOTES)] == list(range(len(NOTES))) for at in range(len(heard)))
-    good = "scene sound 000050d0" in printed and in_order and match > RATE and frame > 0 and off < 8
+    good = "scene sound 000050d0" in printed and in_order and match > RATE and frame > 0 and off < 8 and like > 0.95
     return 0 if good else 1
 
 
