@@ -80,9 +80,10 @@ static std::string part_of(const std::string& object) {
         {"(cdrom", "disc"},
         {"chd", "disc"},
         {"disc_image", "disc"},
-        {"libdevices", "pads_and_cards"},
-        {"libcore", "memory_time_interrupts"},
-        {"librecompiled", "memory_time_interrupts"}};
+        {"libports", "pads_and_cards"},
+        {"libboard", "memory_time_interrupts"},
+        {"libbus", "memory_time_interrupts"},
+        {"libprocessor", "memory_time_interrupts"}};
     for (const auto& [text, part] : parts)
         if (object.find(text) != std::string::npos) return part;
     return "rest";
