@@ -1,0 +1,209 @@
+#include "dash/input.h"
+
+#include "dash/frame.h"
+#include "dash/overlays.h"
+#include "dash/sounds.h"
+
+#include <SDL.h>
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <deque>
+#include <vector>
+
+namespace cvf::hub::dash {
+
+struct ActionInputs {
+    std::array<SDL_Keycode, 4> keys;
+    int button;
+    int axis, direction; // of the left stick; 0: none
+};
+
+static const ActionInputs inputs[nav_action_count] = {
+    {{SDLK_UP}, SDL_CONTROLLER_BUTTON_DPAD_UP, SDL_CONTROLLER_AXIS_LEFTY, -1},
+    {{SDLK_DOWN}, SDL_CONTROLLER_BUTTON_DPAD_DOWN, SDL_CONTROLLER_AXIS_LEFTY, 1},
+    {{SDLK_LEFT}, SDL_CONTROLLER_BUTTON_DPAD_LEFT, SDL_CONTROLLER_AXIS_LEFTX, -1},
+    {{SDLK_RIGHT}, SDL_CONTROLLER_BUTTON_DPAD_RIGHT, SDL_CONTROLLER_AXIS_LEFTX, 1},
+    {{SDLK_RETURN, SDLK_KP_ENTER, SDLK_SPACE}, SDL_CONTROLLER_BUTTON_A, 0, 0},
+    {{SDLK_ESCAPE, SDLK_BACKSPACE}, SDL_CONTROLLER_BUTTON_B, 0, 0},
+    {{SDLK_DELETE}, SDL_CONTROLLER_BUTTON_X, 0, 0},
+    {{SDLK_TAB}, SDL_CONTROLLER_BUTTON_Y, 0, 0},
+    {{SDLK_q, SDLK_PAGEUP}, SDL_CONTROLLER_BUTTON_LEFTSHOULDER, 0, 0},
+    {{SDLK_e, SDLK_PAGEDOWN}, SDL_CONTROLLER_BUTTON_RIGHTSHOULDER, 0, 0},
+    {{}, SDL_CONTROLLER_BUTTON_START, 0, 0},
+};
+static const int direction_count = 4; // the actions that repeat while held
+
+static const int stick_threshold = 10500; // of 32767
+static const Uint64 repeat_delay_ms = 275, repeat_interval_ms = 50;
+// The window system repeats a key that was held before the window came back, as if it were pressed anew.
+static const Uint64 settling_ms = 250;
+
+static ActionRecord records[nav_action_count];
+static Uint64 next_repeat[nav_action_count];
+static std::deque<int> presses;           // each frame takes one, so that none is lost and their order stays
+static bool stick_over[nav_action_count]; // the stick is beyond its threshold there
+static bool injected[nav_action_count];
+static std::vector<SDL_GameController*> pads;
+static Uint64 settled_at;
+static bool gamepad_mode, mode_applied;
+
+static bool PadHolds(SDL_GameController* pad, const ActionInputs& input) {
+    if (SDL_GameControllerGetButton(pad, (SDL_GameControllerButton)input.button)) return true;
+    return input.direction &&
+           SDL_GameControllerGetAxis(pad, (SDL_GameControllerAxis)input.axis) * input.direction >
+               stick_threshold;
+}
+
+static bool IsHeld(const ActionInputs& input) {
+    const Uint8* keyboard = SDL_GetKeyboardState(nullptr);
+    for (SDL_Keycode key : input.keys)
+        if (key && keyboard[SDL_GetScancodeFromKey(key)]) return true;
+    return std::any_of(pads.begin(), pads.end(),
+                       [&](SDL_GameController* pad) { return PadHolds(pad, input); });
+}
+
+static void NoteKey(SDL_Keycode key) {
+    for (int i = 0; i < nav_action_count; i++)
+        if (std::find(inputs[i].keys.begin(), inputs[i].keys.end(), key) != inputs[i].keys.end())
+            presses.push_back(i);
+}
+
+static void NoteButton(int button) {
+    for (int i = 0; i < nav_action_count; i++)
+        if (inputs[i].button == button) presses.push_back(i);
+}
+
+static void NoteStick(const SDL_ControllerAxisEvent& event) {
+    for (int i = 0; i < direction_count; i++) {
+        if (inputs[i].axis != event.axis) continue;
+        const bool over = event.value * inputs[i].direction > stick_threshold;
+        if (over && !stick_over[i]) presses.push_back(i);
+        stick_over[i] = over;
+    }
+}
+
+static void OpenPad(int index) {
+    if (SDL_GameController* pad = SDL_GameControllerOpen(index)) pads.push_back(pad);
+}
+
+static void ClosePad(SDL_JoystickID id) {
+    SDL_GameController* pad = SDL_GameControllerFromInstanceID(id);
+    if (std::erase(pads, pad)) SDL_GameControllerClose(pad);
+}
+
+void StartInput() { // SDL then tells of every pad that is there
+    SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER);
+    for (int i = 0; i < SDL_NumJoysticks(); i++) gamepad_mode |= SDL_IsGameController(i);
+}
+
+void StopInput() {
+    for (SDL_GameController* pad : pads) SDL_GameControllerClose(pad);
+    pads.clear();
+}
+
+bool HandleInputEvent(const SDL_Event& event) {
+    switch (event.type) {
+    case SDL_CONTROLLERDEVICEADDED: OpenPad(event.cdevice.which); return true;
+    case SDL_CONTROLLERDEVICEREMOVED: ClosePad(event.cdevice.which); return true;
+    case SDL_CONTROLLERBUTTONDOWN:
+        NoteButton(event.cbutton.button);
+        gamepad_mode = true;
+        return true;
+    case SDL_CONTROLLERAXISMOTION:
+        NoteStick(event.caxis);
+        if (std::abs(event.caxis.value) < stick_threshold) return false;
+        gamepad_mode = true;
+        return true;
+    case SDL_KEYDOWN:
+        if (!event.key.repeat) NoteKey(event.key.keysym.sym);
+        gamepad_mode = false;
+        return true;
+    case SDL_MOUSEMOTION:
+        if (event.motion.xrel * event.motion.xrel + event.motion.yrel * event.motion.yrel > 4)
+            gamepad_mode = false;
+        return true;
+    case SDL_MOUSEBUTTONDOWN: gamepad_mode = false; return true;
+    case SDL_CONTROLLERBUTTONUP:
+    case SDL_KEYUP:
+    case SDL_MOUSEBUTTONUP:
+    case SDL_MOUSEWHEEL: return true;
+    }
+    return false;
+}
+
+void AttentionCameBack() { settled_at = SDL_GetTicks64() + settling_ms; }
+
+static int NextPress() {
+    while (!presses.empty()) {
+        const int action = presses.front();
+        presses.pop_front();
+        if (records[action].seen_released) return action;
+    }
+    return -1;
+}
+
+static void UpdateRecord(int i, bool pressed, Uint64 now) {
+    ActionRecord& record = records[i];
+    record.held = IsHeld(inputs[i]);
+    const bool repeats = i < direction_count && record.held && record.seen_released && now >= next_repeat[i];
+    if (pressed || repeats) next_repeat[i] = now + (pressed ? repeat_delay_ms : repeat_interval_ms);
+    record.pressed = pressed || repeats || injected[i];
+    record.seen_released |= !record.held;
+    injected[i] = false;
+}
+
+// One sound a frame, also for presses that go to a modal.
+static void PlayPressSound() {
+    const auto any = [](std::initializer_list<NavAction> actions) {
+        return std::any_of(actions.begin(), actions.end(),
+                           [](NavAction each) { return Record(each).pressed; });
+    };
+    if (any({NavAction::a}))
+        PlayUiSound(UiSound::Accept);
+    else if (any({NavAction::b}))
+        PlayUiSound(UiSound::Back);
+    else if (any({NavAction::up, NavAction::down, NavAction::left, NavAction::right, NavAction::lb,
+                  NavAction::rb}))
+        PlayUiSound(UiSound::Move);
+}
+
+void UpdateInput() {
+    const Uint64 now = SDL_GetTicks64();
+    if (now < settled_at)
+        for (ActionRecord& record : records) record.seen_released = false;
+    const int pressed = NextPress();
+    for (int i = 0; i < nav_action_count; i++) UpdateRecord(i, i == pressed, now);
+    PlayPressSound();
+    if (gamepad_mode == mode_applied) return;
+    mode_applied = gamepad_mode;
+    SDL_ShowCursor(gamepad_mode ? SDL_DISABLE : SDL_ENABLE);
+    ImGuiIO& io = ImGui::GetIO();
+    if (gamepad_mode)
+        io.ConfigFlags |= ImGuiConfigFlags_NoMouseCursorChange;
+    else
+        io.ConfigFlags &= ~ImGuiConfigFlags_NoMouseCursorChange;
+}
+
+const ActionRecord& Record(NavAction action) { return records[(int)action]; }
+bool Pressed(NavAction action) { return Record(action).pressed && !ModalOpen(); }
+void ConsumePress(NavAction action) { records[(int)action].pressed = false; }
+void InjectPress(NavAction action) { injected[(int)action] = true; }
+bool GamepadMode() { return gamepad_mode; }
+
+bool MouseMoved() {
+    const ImVec2 delta = ImGui::GetIO().MouseDelta;
+    return !ModalOpen() && (delta.x != 0 || delta.y != 0);
+}
+
+bool MouseClicked() { return ImGui::IsMouseClicked(ImGuiMouseButton_Left, false); }
+
+bool Hovered(ImVec2 min, ImVec2 max) { return !ModalOpen() && ImGui::IsMouseHoveringRect(min, max); }
+
+bool Clicked(ImVec2 min, ImVec2 max) {
+    const bool clicked = Hovered(min, max) && MouseClicked();
+    if (clicked) PlayUiSound(UiSound::Accept);
+    return clicked;
+}
+
+} // namespace cvf::hub::dash

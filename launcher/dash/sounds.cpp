@@ -1,0 +1,160 @@
+#include "dash/sounds.h"
+
+#include <SDL.h>
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <thread>
+#include <vector>
+
+namespace cvf::hub {
+
+static const int sound_count = 8, voice_count = 8;
+static const float rate = 48000;
+static const double two_pi = 6.283185307179586;
+
+// A tone glides from one frequency to another and dies away. Times in samples, decay per second.
+struct Tone {
+    UiSound sound;
+    int start, length;
+    float from, to, decay, level;
+};
+
+static const Tone tones[] = {
+    {UiSound::Move, 0, 2160, 1350, 1100, 70, 0.10f},
+    {UiSound::Accept, 0, 4320, 660, 660, 30, 0.13f},
+    {UiSound::Accept, 2640, 6720, 990, 990, 24, 0.13f},
+    {UiSound::Back, 0, 5760, 760, 470, 26, 0.12f},
+    {UiSound::Tick, 0, 2400, 1050, 1050, 55, 0.11f},
+    {UiSound::Error, 0, 8640, 240, 200, 14, 0.16f},
+    {UiSound::Error, 0, 8640, 360, 300, 14, 0.06f},
+    {UiSound::Arpeggio, 0, 33600, 1046.5f, 1046.5f, 6, 0.10f},
+    {UiSound::Arpeggio, 4320, 33600, 1318.5f, 1318.5f, 6, 0.10f},
+    {UiSound::Arpeggio, 8640, 38400, 1568, 1568, 5, 0.11f},
+    {UiSound::GameStarted, 0, 13440, 420, 1250, 9, 0.12f},
+    {UiSound::GameStarted, 5760, 14400, 840, 1680, 9, 0.06f},
+};
+
+struct Strike {
+    int start;
+    double frequency, decay, level; // decay in seconds
+};
+
+static const Strike strikes[] = {{0, 392.00, 0.30, 0.22},
+                                 {960, 783.99, 0.40, 0.55},
+                                 {6240, 1174.66, 0.55, 0.60},
+                                 {6240, 1567.98, 0.30, 0.18}};
+static const size_t chime_length = 76800, echo_delay = 8160;
+
+struct Voice {
+    const std::vector<float>* sound = nullptr; // null: free
+    size_t position = 0;
+    float volume = 1;
+};
+
+static std::vector<float> sounds[sound_count];
+static Voice voices[voice_count]; // under the device's lock
+static std::atomic<SDL_AudioDeviceID> device = 0;
+static std::atomic<bool> enabled = true;
+static std::thread opener;
+
+static void AddTone(const Tone& tone) {
+    std::vector<float>& sound = sounds[(int)tone.sound];
+    sound.resize(std::max(sound.size(), (size_t)(tone.start + tone.length)));
+    double phase = 0;
+    for (int i = 0; i < tone.length; i++) {
+        const float time = (float)i / rate;
+        phase += (tone.from + (tone.to - tone.from) * i / (double)tone.length) * two_pi / rate;
+        sound[(size_t)(tone.start + i)] += std::exp(-tone.decay * time) * std::min(time / 0.004f, 1.0f) *
+                                           tone.level * (float)(std::sin(phase) + 0.25 * std::sin(2 * phase));
+    }
+}
+
+// A bell whose overtones die away first.
+static void AddStrike(std::vector<float>& sound, const Strike& strike) {
+    for (size_t i = (size_t)strike.start; i < sound.size(); i++) {
+        const double time = (double)(i - (size_t)strike.start) / rate,
+                     turn = two_pi * strike.frequency * time;
+        sound[i] += (float)(std::exp(-time / strike.decay) * std::min(time / 0.006, 1.0) * strike.level *
+                            (std::sin(turn) + 0.45 * std::exp(-time / 0.15) * std::sin(2 * turn) +
+                             0.18 * std::exp(-time / 0.08) * std::sin(3.01 * turn)));
+    }
+}
+
+static void MakeChime(std::vector<float>& sound) {
+    sound.assign(chime_length, 0);
+    for (const Strike& strike : strikes) AddStrike(sound, strike);
+    for (size_t i = chime_length - 1; i >= echo_delay; i--) sound[i] += 0.28f * sound[i - echo_delay];
+    float peak = 0.000001f;
+    for (float sample : sound) peak = std::max(peak, std::abs(sample));
+    for (float& sample : sound) sample *= 0.7f / peak;
+}
+
+static void MixVoice(Voice& voice, float* out, int frames) {
+    for (int i = 0; i < frames && voice.position < voice.sound->size(); i++) {
+        const float sample = (*voice.sound)[voice.position++] * voice.volume;
+        out[2 * i] += sample;
+        out[2 * i + 1] += sample;
+    }
+    if (voice.position == voice.sound->size()) voice.sound = nullptr;
+}
+
+static void MixUiSounds(void*, Uint8* buffer, int bytes) {
+    float* out = (float*)buffer;
+    const int frames = bytes / 8;
+    std::fill(out, out + 2 * frames, 0.0f);
+    for (Voice& voice : voices)
+        if (voice.sound) MixVoice(voice, out, frames);
+    for (int i = 0; i < 2 * frames; i++) out[i] = std::clamp(out[i], -1.0f, 1.0f);
+}
+
+static void OpenDevice() {
+    if (sounds[0].empty()) {
+        for (const Tone& tone : tones) AddTone(tone);
+        MakeChime(sounds[(int)UiSound::Achievement]);
+    }
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
+    SDL_AudioSpec wanted = {}, obtained;
+    wanted.freq = (int)rate;
+    wanted.format = AUDIO_F32LSB;
+    wanted.channels = 2;
+    wanted.samples = 512;
+    wanted.callback = MixUiSounds;
+    const SDL_AudioDeviceID opened = SDL_OpenAudioDevice(nullptr, 0, &wanted, &obtained, 0);
+    if (opened) SDL_PauseAudioDevice(opened, 0);
+    device = opened;
+}
+
+void InitUiSounds() {
+    ShutdownUiSounds();
+    try {
+        opener = std::thread(OpenDevice);
+    } catch (const std::system_error&) {
+        // The launcher goes on in silence.
+    }
+}
+
+void ShutdownUiSounds() {
+    if (!opener.joinable()) return;
+    opener.join();
+    if (device) SDL_CloseAudioDevice(device);
+    device = 0;
+    for (Voice& voice : voices) voice = {};
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
+void SetUiSoundsEnabled(bool on) { enabled = on; }
+
+void PlayUiSound(UiSound sound, float volume) {
+    if (!device || (!enabled && sound != UiSound::Achievement)) return;
+    SDL_LockAudioDevice(device);
+    // A free voice, or else the one that has played longest.
+    Voice* voice = std::max_element(voices, voices + voice_count, [](const Voice& one, const Voice& other) {
+        const auto rank = [](const Voice& each) { return each.sound ? each.position : SIZE_MAX; };
+        return rank(one) < rank(other);
+    });
+    *voice = {&sounds[(int)sound], 0, volume};
+    SDL_UnlockAudioDevice(device);
+}
+
+} // namespace cvf::hub

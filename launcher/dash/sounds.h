@@ -1,0 +1,14 @@
+// Short sounds that answer the player. They are computed when the launcher starts, on a thread, and mixed by
+// SDL's.
+#pragma once
+
+namespace cvf::hub {
+
+enum class UiSound : int { Move, Accept, Back, Tick, Error, Arpeggio, GameStarted, Achievement };
+
+void InitUiSounds();                   // returns at once; also opens the device again after it was closed
+void ShutdownUiSounds();               // closes the device; nothing plays until the next InitUiSounds
+void SetUiSoundsEnabled(bool enabled); // not for the achievement chime, which has its own switch
+void PlayUiSound(UiSound sound, float volume = 1.0f);
+
+} // namespace cvf::hub

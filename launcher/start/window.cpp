@@ -1,0 +1,80 @@
+#include "start/window.h"
+
+#include "dash/textures.h"
+
+#include <SDL.h>
+#include <algorithm>
+
+namespace cvf::hub {
+
+static const SDL_Rect unknown_display = {0, 0, 1600, 900};
+
+static SDL_Rect UsableArea(int display) {
+    SDL_Rect area = unknown_display;
+    SDL_GetDisplayUsableBounds(display, &area);
+    return area;
+}
+
+static SDL_Rect FreeStanding(int display) {
+    const SDL_Rect area = UsableArea(display);
+    const int width = std::min(area.w * 9 / 10, 1440), height = std::min(area.h * 9 / 10, 860);
+    return {area.x + (area.w - width) / 2, area.y + (area.h - height) / 2, width, height};
+}
+
+bool IsWindowFullscreen(SDL_Window* window) { return SDL_GetWindowFlags(window) & SDL_WINDOW_BORDERLESS; }
+
+void SetWindowFullscreen(SDL_Window* window, bool on) {
+    const int display = std::max(SDL_GetWindowDisplayIndex(window), 0);
+    SDL_Rect place = FreeStanding(display);
+    if (on) {
+        place = unknown_display;
+        SDL_GetDisplayBounds(display, &place);
+    }
+    SDL_SetWindowBordered(window, on ? SDL_FALSE : SDL_TRUE);
+    SDL_SetWindowResizable(window, on ? SDL_FALSE : SDL_TRUE);
+    SDL_SetWindowSize(window, place.w, place.h);
+    SDL_SetWindowPosition(window, place.x, place.y);
+}
+
+static void Tell(const WindowChoice& choice, const char* text) {
+    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, choice.title.c_str(), text, nullptr);
+}
+
+static SDL_Window* CreateWindow(const WindowChoice& choice) {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+    const SDL_Rect place = choice.hidden ? SDL_Rect{0, 0, 1440, 860} : FreeStanding(0);
+    const Uint32 flags = choice.hidden ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+    return SDL_CreateWindow(choice.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, place.w,
+                            place.h, SDL_WINDOW_OPENGL | flags);
+}
+
+SDL_Window* OpenWindow(const WindowChoice& choice) {
+    SDL_SetHint("SDL_GAMECONTROLLER_USE_BUTTON_LABELS", "0"); // buttons by their place
+    if (SDL_Init(SDL_INIT_VIDEO | SDL_INIT_EVENTS) != 0) {
+        Tell(choice, SDL_GetError());
+        return nullptr;
+    }
+    SDL_Window* window = CreateWindow(choice);
+    if (!window || !SDL_GL_CreateContext(window) || !LoadGraphics()) {
+        Tell(choice, "OpenGL 3.3 is needed to show the launcher.");
+        CloseWindow(window);
+        return nullptr;
+    }
+    int width, height;
+    SDL_GetWindowSize(window, &width, &height);
+    SDL_SetWindowMinimumSize(window, std::min(width, 1024), std::min(height, 640));
+    if (choice.fullscreen && !choice.hidden) SetWindowFullscreen(window, true);
+    SDL_GL_SetSwapInterval(1);
+    return window;
+}
+
+void CloseWindow(SDL_Window* window) {
+    if (SDL_GLContext context = SDL_GL_GetCurrentContext()) SDL_GL_DeleteContext(context);
+    if (window) SDL_DestroyWindow(window);
+    SDL_Quit();
+}
+
+} // namespace cvf::hub

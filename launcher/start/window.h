@@ -1,0 +1,22 @@
+// The launcher's window: full screen without a frame, or a centred one that leaves some of the desktop free.
+#pragma once
+
+#include <string>
+
+struct SDL_Window;
+
+namespace cvf::hub {
+
+struct WindowChoice {
+    std::string title;
+    bool fullscreen = false;
+    bool hidden = false; // for screenshots, always of one size
+};
+
+SDL_Window* OpenWindow(const WindowChoice& choice); // null without OpenGL 3.3; the player was told
+void CloseWindow(SDL_Window* window);
+
+bool IsWindowFullscreen(SDL_Window* window);
+void SetWindowFullscreen(SDL_Window* window, bool on);
+
+} // namespace cvf::hub

@@ -1,0 +1,75 @@
+// The sister of tests/host_rig for the launcher, whose SDL is the older one. It reads the same script, also
+// lines that are added while the launcher runs: those with an old time happen at once.
+//   HOST_RIG_SCRIPT=FILE    0 pads 1 | 500 button 0 6 1 | 500 axis 0 0 32767 | 900 quit
+//   HOST_RIG_FOR_GAMES=LIB  what the programs that the launcher starts get preloaded in its place
+#include <SDL.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <dlfcn.h>
+#include <vector>
+
+static FILE* script;
+static std::vector<SDL_Joystick*> pads;
+
+// Another program's SDL may be of the newer kind.
+[[gnu::constructor]] static void keep_out_of_other_programs() {
+    const char* for_games = getenv("HOST_RIG_FOR_GAMES");
+    if (for_games)
+        setenv("LD_PRELOAD", for_games, 1);
+    else
+        unsetenv("LD_PRELOAD");
+}
+
+static void attach_pads(int count) {
+    for (int i = 0; i < count; i++) {
+        SDL_VirtualJoystickDesc pad = {};
+        pad.version = SDL_VIRTUAL_JOYSTICK_DESC_VERSION;
+        pad.type = SDL_JOYSTICK_TYPE_GAMECONTROLLER;
+        pad.naxes = SDL_CONTROLLER_AXIS_MAX;
+        pad.nbuttons = SDL_CONTROLLER_BUTTON_MAX;
+        pad.product_id = (Uint16)(i + 1);
+        pad.name = "Test gamepad";
+        pads.push_back(SDL_JoystickOpen(SDL_JoystickAttachVirtualEx(&pad)));
+    }
+}
+
+static void run_step(const char* what, const int* value) {
+    if (!strcmp(what, "pads")) attach_pads(value[0]);
+    if (!strcmp(what, "button"))
+        SDL_JoystickSetVirtualButton(pads[(size_t)value[0]], value[1], value[2] != 0);
+    if (!strcmp(what, "axis")) SDL_JoystickSetVirtualAxis(pads[(size_t)value[0]], value[1], (Sint16)value[2]);
+    if (!strcmp(what, "quit")) {
+        SDL_Event quit = {};
+        quit.type = SDL_QUIT;
+        SDL_PushEvent(&quit);
+    }
+}
+
+static void run_due_steps() {
+    const char* path = getenv("HOST_RIG_SCRIPT");
+    if (!script && path) script = fopen(path, "r");
+    if (!script) return;
+    char line[100], what[8];
+    for (;;) {
+        const long start = ftell(script);
+        clearerr(script);
+        if (!fgets(line, sizeof(line), script)) return;
+        unsigned long long time;
+        int values[3] = {};
+        const bool whole = strchr(line, '\n');
+        const int read = sscanf(line, "%llu %7s %d %d %d", &time, what, values, values + 1, values + 2);
+        if (!whole || (read >= 2 && time > SDL_GetTicks64())) { // its time will come
+            fseek(script, start, SEEK_SET);
+            return;
+        }
+        if (read >= 2) run_step(what, values);
+        SDL_JoystickUpdate(); // so that short presses are events too
+    }
+}
+
+extern "C" int SDL_PollEvent(SDL_Event* event) {
+    if (SDL_WasInit(SDL_INIT_GAMECONTROLLER)) run_due_steps();
+    return ((int (*)(SDL_Event*))dlsym(RTLD_NEXT, "SDL_PollEvent"))(event);
+}
