@@ -1,0 +1,209 @@
+#include "app/app.h"
+
+#include "dash/fonts.h"
+#include "dash/frame.h"
+#include "dash/overlays.h"
+#include "dash/sounds.h"
+
+#include <SDL.h>
+#include <algorithm>
+#include <filesystem>
+
+namespace cvf::hub {
+
+static bool IsGame(int index) { return index >= 0 && index < GameCount(); }
+
+App::App(Options chosen, SDL_Window* its_window)
+    : options(std::move(chosen)), window(its_window), art(GameCount()) {}
+
+// Whatever still runs for the games is asked to stop at once, and then waited for.
+App::~App() {
+    for (auto& game : games) game->jobs.task.cancel = true;
+}
+
+void App::Init() {
+    std::error_code ignored;
+    std::filesystem::create_directories(DataRoot() + "/games", ignored);
+    settings = std::make_unique<MemorySettings>();
+    for (int i = 0; i < GameCount(); i++) {
+        games.push_back(std::make_unique<GameState>());
+        games.back()->settings = std::make_unique<MemorySettings>();
+    }
+    fonts = LoadFonts();
+    SetUiSoundsEnabled(settings->GetBool("ui_sounds", true));
+    RefreshInstallStates();
+    art.Start();
+    if (IsGame(options.hover)) home_tile = options.hover;
+    if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
+    OpenFirstPage();
+}
+
+void App::OpenFirstPage() {
+    const size_t colon = options.view.find(':');
+    const std::string name = options.view.substr(0, colon);
+    const int game = colon == std::string::npos ? -1 : std::atoi(options.view.c_str() + colon + 1);
+    if (name == "hub") OpenGamePage(game);
+    if (name == "install") OpenInstallPage(game);
+    if (options.view == "projects") OpenProjects();
+    if (options.view == "settings") OpenLauncherSettings();
+}
+
+void App::RefreshInstallStates() {
+    for (int i = 0; i < GameCount(); i++) {
+        GameState& game = *games[(size_t)i];
+        game.install_state = InstallState(Catalog()[(size_t)i]);
+        game.disc = ReadInstalledDisc(Catalog()[(size_t)i]);
+    }
+}
+
+bool App::Frame() {
+    if (options.test_play >= 0 && !process.IsOurs()) return false;
+    art.UploadPending();
+    if (page != shown_page) dash::RestartSlideIn();
+    shown_page = page;
+    dash::BeginFrame(fonts);
+    pages[(size_t)page](*this);
+    dash::EndFrame();
+    return Poll();
+}
+
+bool App::Poll() {
+    PollGame();
+    PollJobs();
+    return !quit;
+}
+
+void App::Open(Page which) {
+    if (!HasPage(which)) return;
+    page = which;
+    visit++;
+}
+
+void App::GoHome(int tile) {
+    RefreshInstallStates();
+    home_tile = tile;
+    Open(Page::Home);
+}
+
+void App::OpenGamePage(int game) {
+    if (!IsGame(game)) return;
+    current_game = game;
+    RefreshInstallStates();
+    Open(Page::Game);
+}
+
+void App::OpenGameSettings(int game, const std::string& section) {
+    if (!IsGame(game)) return;
+    current_game = game;
+    settings_section = section;
+    Open(Page::GameSettings);
+}
+
+void App::OpenInstallPage(int game) {
+    if (!IsGame(game)) return;
+    current_game = game;
+    Open(Page::Install);
+}
+
+void App::OpenLauncherSettings() { Open(Page::Settings); }
+void App::OpenProjects() { Open(Page::Projects); }
+
+GameTexts App::Texts(int index) const {
+    const GameState& game = *games[(size_t)index];
+    GameSituation now;
+    now.install_state = game.install_state;
+    now.playing = process.RunningGame() == index;
+    now.job_error = game.jobs.error ? game.jobs.message : "";
+    now.available_version = game.jobs.available_version;
+    if (JobRuns(index)) {
+        now.job = game.jobs.kind;
+        now.job_status = game.jobs.task.Status();
+        now.progress = game.jobs.task.Progress();
+    }
+    return DescribeGame(Catalog()[(size_t)index], now);
+}
+
+void App::PrimaryAction(int index) {
+    GameState& game = *games[(size_t)index];
+    if (JobRuns(index))
+        return dash::ShowMessage("Please wait until " + game.jobs.task.Status() + " finishes.", false);
+    if (game.install_state == ReadyToPlay) return Play(index);
+    if (game.install_state == DataMissing) return OpenInstallPage(index);
+    CheckGameUpdates(game.jobs);
+    dash::ShowMessage(game.jobs.message, false);
+}
+
+void App::Play(int index) {
+    if (settings->GetBool("return_note_seen", false) || GameRunning()) {
+        Launch(index);
+        return;
+    }
+    dash::Confirm2(
+        "Coming back here",
+        "To come back to the launcher while you play, hold Back and Start together on the controller for a "
+        "second, or "
+        "hold Esc on the keyboard.",
+        "Play", [this, index] { Launch(index); }, "Play, and don't show this again",
+        [this, index] {
+            settings->SetBool("return_note_seen", true);
+            settings->Save();
+            Launch(index);
+        });
+}
+
+bool App::Launch(int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    if (GameRunning()) {
+        dash::ShowMessage(
+            Catalog()[(size_t)process.RunningGame()].title + std::string(" is already running."), false);
+        return false;
+    }
+    if (JobRuns(index)) {
+        dash::ShowMessage("Please wait until the download finishes.", false);
+        return false;
+    }
+    if (game.kind == PlayStationDisc && !ReadInstalledDisc(game).variant) {
+        OpenInstallPage(index);
+        return false;
+    }
+    std::error_code ignored;
+    std::filesystem::create_directories(UserDataDir(game), ignored);
+    switch (process.Start(GameStart(game, options.test_play >= 0), index)) {
+    case GameProcess::Started::AlreadyRunning:
+        dash::ShowMessage(std::string(game.title) + " is already running.", false);
+        return false;
+    case GameProcess::Started::Failed:
+        dash::ShowMessage(std::string(game.title) + " could not be started.", true);
+        return false;
+    case GameProcess::Started::Yes: break;
+    }
+    PlayUiSound(UiSound::GameStarted);
+    SDL_MinimizeWindow(window);
+    return true;
+}
+
+void App::PollGame() {
+    const bool ours = process.IsOurs();
+    std::string failure;
+    if (!process.Poll(&failure)) return;
+    RefreshInstallStates();
+    if (!ours) return;
+    if (options.test_play >= 0) quit = true;
+    if (options.test_play >= 0 && !failure.empty()) status = 1;
+    SDL_RestoreWindow(window);
+    SDL_RaiseWindow(window);
+    if (!failure.empty()) dash::ShowMessage(failure, true);
+}
+
+void App::PollJobs() {
+    for (int i = 0; i < GameCount(); i++) {
+        GameJobs& jobs = games[(size_t)i]->jobs;
+        const bool shown_there =
+            page == Page::Install && current_game == i; // that page tells the outcome itself
+        if (shown_there || !PollGameJob(Catalog()[(size_t)i], jobs)) continue;
+        RefreshInstallStates();
+        if (!jobs.message.empty()) dash::ShowMessage(jobs.message, jobs.error);
+    }
+}
+
+} // namespace cvf::hub

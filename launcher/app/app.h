@@ -1,0 +1,86 @@
+// The launcher itself: which page is open, what is installed, what runs in the background, and the game that
+// is played. Pages draw from it and call it. Interface thread only.
+#pragma once
+
+#include "app/art.h"
+#include "app/options.h"
+#include "install/game_jobs.h"
+#include "play/game_process.h"
+#include "play/game_texts.h"
+#include "settings/settings_store.h"
+#include "work/game_folders.h"
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+struct ImFont;
+struct SDL_Window;
+
+namespace cvf::hub {
+
+enum class Page : int { Home, Game, GameSettings, Install, Settings, Projects };
+const int page_count = 6;
+
+struct GameState {
+    std::unique_ptr<SettingsStore> settings;
+    int install_state = ProgramMissing; // asked of the disk when something may have changed it
+    InstalledDisc disc;
+    GameJobs jobs;
+};
+
+class App {
+  public:
+    App(Options options, SDL_Window* window);
+    ~App();
+    App(const App&) = delete;
+
+    void Init();
+    bool Frame(); // draws the page; false ends the launcher
+    bool Poll();  // what goes on without a picture
+
+    // A page that nobody has brought yet can't be opened, and nothing leads there.
+    bool HasPage(Page which) const { return (bool)pages[(size_t)which]; }
+    void GoHome(int tile); // -1 keeps the tile that was chosen
+    void OpenGamePage(int game);
+    void OpenGameSettings(int game, const std::string& section); // at a section, or where the player left it
+    void OpenInstallPage(int game);
+    void OpenLauncherSettings();
+    void OpenProjects();
+
+    void PrimaryAction(int game); // of the main button
+    void Play(int game);
+    bool Launch(int game);
+    void RefreshInstallStates();
+    GameTexts Texts(int game) const;
+    bool JobRuns(int game) const { return games[(size_t)game]->jobs.task.state == Running; }
+    bool GameRunning() const { return process.RunningGame() >= 0; }
+    bool IsAway() const { return process.IsOurs(); }
+
+    const Options options;
+    SDL_Window* const window;
+    std::array<std::function<void(App&)>, page_count> pages; // each draws itself, once a frame
+    std::array<ImFont*, 3> fonts = {};
+    std::unique_ptr<SettingsStore> settings;
+    std::vector<std::unique_ptr<GameState>> games; // as in the catalogue
+    Art art;
+    GameProcess process;
+    int current_game = 0;
+    int home_tile = -1;           // to be chosen when the home page is drawn next
+    int visit = 0;                // counts each opening of a page, which then begins anew
+    std::string settings_section; // to be shown first
+    bool quit = false;
+    int status = 0; // the program's, when it was started for a test
+
+  private:
+    void Open(Page which);
+    void OpenFirstPage();
+    void PollGame();
+    void PollJobs();
+
+    Page page = Page::Home, shown_page = Page::Home;
+};
+
+} // namespace cvf::hub

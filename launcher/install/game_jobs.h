@@ -1,0 +1,26 @@
+// One record a game for what runs in the background for it, and for what came of it.
+#pragma once
+
+#include "work/hub.h"
+#include "work/task.h"
+
+#include <string>
+
+namespace cvf::hub {
+
+enum class GameJobKind : int32_t { None, Download, UpdateCheck, Install };
+
+struct GameJobs {
+    GameJobKind kind = GameJobKind::None;
+    std::string message; // for the player, about the last job
+    bool error = false;
+    std::string available_version; // found by an update check
+    Task task;                     // last: its thread ends before the rest does
+};
+
+// Takes the outcome of a job that has ended; true then.
+bool PollGameJob(const GameInfo& game, GameJobs& jobs);
+
+void CheckGameUpdates(GameJobs& jobs); // says that the games update together with the launcher
+
+} // namespace cvf::hub

@@ -1,0 +1,49 @@
+#include "start/launcher.h"
+
+#include "app/app.h"
+#include "dash/sounds.h"
+#include "pages/pages.h"
+#include "start/loop.h"
+#include "start/window.h"
+
+#include <csignal>
+
+namespace cvf::hub {
+
+class AppScreen : public Screen {
+  public:
+    AppScreen(const Options& options, SDL_Window* window) : app(options, window) {
+        AddPages(app);
+        app.Init();
+    }
+    bool Frame() override { return app.Frame(); }
+    bool Poll() override { return app.Poll(); }
+    bool IsAway() const override { return app.IsAway(); }
+    int Status() const { return app.status; }
+
+  private:
+    App app;
+};
+
+int RunLauncher(const HubInfo& definition, int count, char** words) {
+    std::signal(SIGCHLD, SIG_DFL); // else nobody could tell how a game ended
+    SetHub(definition);
+    const Options options = ParseOptions(count, words);
+    const bool for_player = options.screenshot.empty();
+    SDL_Window* window = OpenWindow({definition.product_name, true, !for_player});
+    if (!window) return 1;
+    StartDrawing(window);
+    if (for_player) InitUiSounds();
+    int status;
+    {
+        AppScreen screen(options, window);
+        status = RunLoop(window, screen, {options.screenshot, options.frames, options.presses});
+        if (screen.Status()) status = screen.Status();
+    }
+    ShutdownUiSounds();
+    StopDrawing();
+    CloseWindow(window);
+    return status;
+}
+
+} // namespace cvf::hub

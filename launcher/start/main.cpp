@@ -1,0 +1,3 @@
+#include "start/launcher.h"
+
+int main(int count, char** words) { return cvf::hub::RunLauncher(cvf::hub::PindleDashmire(), count, words); }
