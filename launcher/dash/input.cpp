@@ -84,6 +84,7 @@ static void NoteStick(const SDL_ControllerAxisEvent& event) {
 }
 
 static void OpenPad(int index) {
+    if (SDL_GameControllerFromInstanceID(SDL_JoystickGetDeviceInstanceID(index))) return; // open already
     if (SDL_GameController* pad = SDL_GameControllerOpen(index)) pads.push_back(pad);
 }
 
@@ -92,9 +93,11 @@ static void ClosePad(SDL_JoystickID id) {
     if (std::erase(pads, pad)) SDL_GameControllerClose(pad);
 }
 
-void StartInput() { // SDL then tells of every pad that is there
+void StartInput() {
     SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER);
-    for (int i = 0; i < SDL_NumJoysticks(); i++) gamepad_mode |= SDL_IsGameController(i);
+    for (int i = 0; i < SDL_NumJoysticks(); i++)
+        if (SDL_IsGameController(i)) OpenPad(i);
+    gamepad_mode |= !pads.empty();
 }
 
 void StopInput() {

@@ -89,9 +89,10 @@ static void DrawBackdrops(const App& app) {
 
 static void DrawHeader(const App& app) {
     const DashFrame& f = Current();
-    const float width = Px(330), left = f.origin.x + (f.size.x - width) / 2;
-    float y = f.origin.y + Px(14);
-    if (app.art.header.texture) y += DrawImageInside(app.art.header, {left, y}, 330, 104).y;
+    const float width = Px(264), height = Px(83), left = f.origin.x + (f.size.x - width) / 2;
+    float y = f.origin.y + Px(16);
+    DrawImageCover(app.art.header, {left, y}, {left + width, y + height}, 1, 0.5f, 8);
+    if (app.art.header.texture) y += height + Px(7);
     const std::string& tagline = Hub().tagline;
     const float x = f.origin.x + (f.size.x - TextSize(f.Emphasis(), tagline, 14).x) / 2;
     DrawText(f.Emphasis(), Black(153), tagline, {x + 1, y + Px(1)}, 14);

@@ -19,6 +19,7 @@
 #include "bus/root_counters.h"
 #include "drive/cdrom.h"
 #include "gpu/gpu.h"
+#include "gpu/renderer_backend.h"
 #include "movie/mdec.h"
 #include "ports/controller_port.h"
 #include "ports/memory_cards.h"
@@ -59,6 +60,7 @@ const char* const USAGE =
     "  --until TEXT     end well when the guest has printed a line with TEXT, badly when the frames run out "
     "before\n"
     "  --paced          no faster than the console; writes how long each frame took (frame_times.h)\n"
+    "  --scale N        draw N times as finely\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
@@ -66,7 +68,7 @@ struct {
     std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".";
     bool interpret = false, paced = false;
     u64 frames = 600;
-    i32 disc_speed = 1;
+    i32 disc_speed = 1, scale = 1;
     u64 swap_frame = 0;
     std::string next_disc;
 } options;
@@ -201,6 +203,7 @@ void power_on() {
     cdrom_set_speed_divisor(options.disc_speed);
     cdrom_apply_speed_divisor();
     gpu_init();
+    backend_call<&RendererBackend::set_internal_scale>(options.scale);
     gpu_set_frame_callback(on_frame);
     cpu_context_init(&machine);
     const char* const precise = getenv("PSX_PRECISE_SLICE");
@@ -217,6 +220,7 @@ void read_options(int count, char** values) {
                                    {"frames", required_argument, nullptr, 'f'},
                                    {"until", required_argument, nullptr, 'u'},
                                    {"paced", no_argument, nullptr, 'P'},
+                                   {"scale", required_argument, nullptr, 'S'},
                                    {"expect", required_argument, nullptr, 'e'},
                                    {"out", required_argument, nullptr, 'o'},
                                    {}};
@@ -231,6 +235,7 @@ void read_options(int count, char** values) {
             break;
         }
         case 'f': options.frames = strtoull(optarg, nullptr, 10); break;
+        case 'S': options.scale = atoi(optarg); break;
         case 'P': options.paced = true; break;
         case 'u': options.until = optarg; break;
         case 'e': options.expect = fs::absolute(optarg); break;

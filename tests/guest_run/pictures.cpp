@@ -4,6 +4,7 @@
 
 #include "gpu/display.h"
 #include "gpu/gpu.h"
+#include "gpu/renderer_backend.h"
 #include <vector>
 
 void write_pictures(const std::string& folder) {
@@ -17,6 +18,14 @@ void write_pictures(const std::string& folder) {
     DisplayGeometry display;
     get_display_geometry(&display);
     if (display.width <= 0 || display.height <= 0) return;
+    const int scale = backend_call<&RendererBackend::get_internal_scale>();
+    if (scale > 1) {
+        pixels.resize((size_t)(display.width * display.height * scale * scale));
+        backend_call<&RendererBackend::read_scaled_rgba>(pixels.data(), display.width * scale * 4, display.x,
+                                                         display.y, display.width, display.height);
+        write_png(folder + "/scaled.png", pixels.data(), (u32)(display.width * scale),
+                  (u32)(display.height * scale));
+    }
     pixels.clear();
     for (int y = 0; y < display.height; y++)
         for (int x = 0; x < display.width; x++)

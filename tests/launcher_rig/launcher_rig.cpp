@@ -1,13 +1,17 @@
 // The sister of tests/host_rig for the launcher, whose SDL is the older one. It reads the same script, also
 // lines that are added while the launcher runs: those with an old time happen at once.
-//   HOST_RIG_SCRIPT=FILE    0 pads 1 | 500 button 0 6 1 | 500 axis 0 0 32767 | 900 quit
-//   HOST_RIG_FOR_GAMES=LIB  what the programs that the launcher starts get preloaded in its place
+//   LAUNCHER_RIG_SCRIPT=FILE  0 pads 1 | 500 button 0 6 1 | 500 axis 0 0 32767 | 900 quit
+//   LAUNCHER_RIG_FILES=FILE   gets a line for each file that the launcher opens
+//   LAUNCHER_RIG_FOR_GAMES=LIB  what the programs that the launcher starts get preloaded in its place
 #include <SDL.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <vector>
 
 static FILE* script;
@@ -15,7 +19,7 @@ static std::vector<SDL_Joystick*> pads;
 
 // Another program's SDL may be of the newer kind.
 [[gnu::constructor]] static void keep_out_of_other_programs() {
-    const char* for_games = getenv("HOST_RIG_FOR_GAMES");
+    const char* for_games = getenv("LAUNCHER_RIG_FOR_GAMES");
     if (for_games)
         setenv("LD_PRELOAD", for_games, 1);
     else
@@ -48,7 +52,7 @@ static void run_step(const char* what, const int* value) {
 }
 
 static void run_due_steps() {
-    const char* path = getenv("HOST_RIG_SCRIPT");
+    const char* path = getenv("LAUNCHER_RIG_SCRIPT");
     if (!script && path) script = fopen(path, "r");
     if (!script) return;
     char line[100], what[8];
@@ -69,7 +73,28 @@ static void run_due_steps() {
     }
 }
 
-extern "C" int SDL_PollEvent(SDL_Event* event) {
+static void note_file(const char* path) {
+    static const char* const notes = getenv("LAUNCHER_RIG_FILES");
+    static const int file =
+        notes ? (int)syscall(SYS_openat, AT_FDCWD, notes, O_WRONLY | O_CREAT | O_APPEND, 0600) : -1;
+    if (file >= 0) dprintf(file, "%s\n", path);
+}
+
+template <typename Function> static Function* real(const char* name) {
+    return (Function*)dlsym(RTLD_NEXT, name);
+}
+
+extern "C" {
+
+int SDL_PollEvent(SDL_Event* event) {
     if (SDL_WasInit(SDL_INIT_GAMECONTROLLER)) run_due_steps();
-    return ((int (*)(SDL_Event*))dlsym(RTLD_NEXT, "SDL_PollEvent"))(event);
+    return real<int(SDL_Event*)>("SDL_PollEvent")(event);
+}
+
+FILE* fopen64(const char* path, const char* mode) {
+    note_file(path);
+    return real<FILE*(const char*, const char*)>("fopen64")(path, mode);
+}
+
+FILE* fopen(const char* path, const char* mode) { return fopen64(path, mode); }
 }

@@ -36,7 +36,10 @@ class Desktop:
     def __exit__(self, *_):
         for program in reversed(self.programs):
             program.terminate()
-            program.wait()
+            try:
+                program.wait(10)
+            except subprocess.TimeoutExpired:
+                program.kill()
 
     def is_managed(self):
         return subprocess.run(["xdotool", "get_num_desktops"], env=self.environment, capture_output=True).returncode == 0
@@ -50,8 +53,8 @@ class Desktop:
                         "-i", self.display, "-frames:v", "1", "-update", "1", self.out / name], check=True)
 
     def xdotool(self, *words):
-        return subprocess.run(["xdotool", *map(str, words)], env=self.environment, check=True, capture_output=True,
-                              text=True).stdout.split()
+        return subprocess.run(["xdotool", *map(str, words)], env=self.environment, capture_output=True, text=True,
+                              timeout=60).stdout.split()
 
 
 class Pad:
@@ -62,7 +65,7 @@ class Pad:
         self.script.write_text("0 pads 1\n")
 
     def environment(self, rig):
-        return {"LD_PRELOAD": str(rig), "HOST_RIG_SCRIPT": str(self.script)}
+        return {"LD_PRELOAD": str(rig), "LAUNCHER_RIG_SCRIPT": str(self.script)}
 
     def set(self, name, down):
         with open(self.script, "a") as script:
