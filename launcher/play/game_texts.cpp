@@ -42,7 +42,7 @@ GameTexts DescribeGame(const GameInfo& game, const GameSituation& now) {
     GameTexts texts = DescribeInstalled(game, now);
     if (now.playing) {
         texts.button = texts.badge = "Playing";
-        texts.home_line = "Playing now";
+        texts.home_line = "Playing now" + (Hub().version.empty() ? "" : dot + "Version " + Hub().version);
     }
     if (!now.job_error.empty()) texts.home_line = texts.page_line = now.job_error;
     return texts;
