@@ -28,6 +28,7 @@ void App::Init() {
     for (int i = 0; i < GameCount(); i++) {
         games.push_back(std::make_unique<GameState>());
         games.back()->settings = std::make_unique<MemorySettings>();
+        long_work.push_back(&games.back()->jobs.task);
     }
     fonts = LoadFonts();
     SetUiSoundsEnabled(settings->GetBool("ui_sounds", true));
@@ -67,9 +68,15 @@ bool App::Frame() {
     return Poll();
 }
 
+bool App::IsBusy() const {
+    const auto runs = [](const Task* task) { return task->state == Running; };
+    return GameRunning() || dash::ModalOpen() || std::any_of(long_work.begin(), long_work.end(), runs);
+}
+
 bool App::Poll() {
     PollGame();
     PollJobs();
+    if (PollSelfUpdate(updates, update_actions, *settings, IsBusy())) quit = true;
     return !quit;
 }
 

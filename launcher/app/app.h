@@ -8,6 +8,7 @@
 #include "play/game_process.h"
 #include "play/game_texts.h"
 #include "settings/settings_store.h"
+#include "updates/self_update.h"
 #include "work/game_folders.h"
 
 #include <array>
@@ -67,6 +68,9 @@ class App {
     std::vector<std::unique_ptr<GameState>> games; // as in the catalogue
     Art art;
     GameProcess process;
+    UpdatesState updates; // the launcher's own
+    UpdateActions update_actions;
+    std::vector<const Task*> long_work; // a restart waits for these
     int current_game = 0;
     int home_tile = -1;           // to be chosen when the home page is drawn next
     int visit = 0;                // counts each opening of a page, which then begins anew
@@ -77,6 +81,7 @@ class App {
   private:
     void Open(Page which);
     void OpenFirstPage();
+    bool IsBusy() const;
     void PollGame();
     void PollJobs();
 

@@ -1,0 +1,59 @@
+// The launcher's own update: what a check has found is installed by itself once, and the launcher starts anew
+// when nothing would be cut off by that. How releases are found, installed and started is brought from
+// outside.
+#pragma once
+
+#include "settings/settings_store.h"
+#include "work/task.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+namespace cvf {
+
+struct Release {
+    std::string version; // its tag without the prefix
+    std::string channel; // "stable" or "beta"
+    std::string page_url;
+    std::string asset_url;
+    std::string asset_name;
+    uint64_t asset_size = 0; // 0: unknown
+    std::string sums_url;    // of its list of digests
+};
+
+struct UpdateCheckResult {
+    std::optional<Release> release; // newer than this launcher
+    std::string message;
+};
+
+struct InstallResult {
+    bool ok = false;
+    std::string message;
+};
+
+struct UpdatesState {
+    UpdateCheckResult check; // written by the task until it has ended, as is `install`
+    InstallResult install;
+    std::string status; // for the settings page
+    bool checking = false;
+    bool installing = false;
+    bool installed = false; // counts from the next start on
+    bool restart_refused = false;
+    Task task;
+
+    bool UpdateAvailable() const;
+};
+
+struct UpdateActions {
+    std::function<std::string(Task&, const Release&, InstallResult*)> install; // a task's body
+    std::function<bool()> restart; // starts the new launcher; this one then ends
+};
+
+// Takes the outcome of a check or an install, and starts what comes next. With `busy`, a restart waits. True
+// when the new launcher has been started. The settings hold the player's choice "update_check" and the last
+// version that was installed here by itself: one that doesn't arrive isn't tried for ever.
+bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings, bool busy);
+
+} // namespace cvf

@@ -1,0 +1,68 @@
+// The launcher's own update, from a found release to the restart.
+#include "updates/self_update.h"
+
+#include <gtest/gtest.h>
+
+using namespace cvf;
+
+struct SelfUpdate : testing::Test {
+    UpdatesState state;
+    MemorySettings settings;
+    int installs = 0, restarts = 0;
+    std::string failure;
+    bool can_restart = true;
+    const UpdateActions actions = {
+        [this](Task&, const Release& release, InstallResult* result) {
+            installs++;
+            *result = {failure.empty(), "Version " + release.version + " is installed."};
+            return failure;
+        },
+        [this] { return restarts++, can_restart; }};
+
+    void Find(const char* version) {
+        state.check.release.emplace();
+        state.check.release->version = version;
+    }
+    bool Poll(bool busy) {
+        while (state.task.state == Running) std::this_thread::yield();
+        return PollSelfUpdate(state, actions, settings, busy);
+    }
+};
+
+TEST_F(SelfUpdate, RestartsOnceNothingWouldBeCutOff) {
+    EXPECT_FALSE(Poll(false));
+    Find("1.1.0");
+    EXPECT_FALSE(Poll(true)); // downloads while a game is played
+    EXPECT_FALSE(Poll(true));
+    EXPECT_EQ(state.status, "Version 1.1.0 is installed.");
+    EXPECT_EQ(restarts, 0);
+    EXPECT_TRUE(Poll(false));
+    EXPECT_EQ(installs, 1);
+}
+
+TEST_F(SelfUpdate, DoesNotTryTheSameVersionForEver) {
+    failure = "The download did not pass its check, so nothing was changed. Try again later.";
+    Find("1.1.0");
+    for (int i = 0; i < 5; i++) EXPECT_FALSE(Poll(false));
+    EXPECT_EQ(installs, 1);
+    EXPECT_EQ(state.status, failure);
+    failure = "";
+    Find("1.2.0");
+    Poll(false);
+    can_restart = false;
+    for (int i = 0; i < 5; i++) EXPECT_FALSE(Poll(false));
+    EXPECT_EQ(installs, 2);
+    EXPECT_EQ(restarts, 1);
+    EXPECT_EQ(state.status, "Could not restart by itself. Close the launcher and start it again.");
+}
+
+TEST_F(SelfUpdate, LeavesTheChoiceToThePlayer) {
+    settings.SetBool("update_check", false);
+    state.checking = true;
+    state.check.message = "Version 1.1.0 is out.";
+    state.task.Start("", [](Task&) { return ""; });
+    Find("1.1.0");
+    for (int i = 0; i < 3; i++) EXPECT_FALSE(Poll(false));
+    EXPECT_EQ(state.status, "Version 1.1.0 is out.");
+    EXPECT_EQ(installs, 0);
+}
