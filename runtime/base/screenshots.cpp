@@ -1,10 +1,13 @@
 #include "base/screenshots.h"
 
 #include "base/host_services.h"
+#include "base/png.h"
 
 #include <atomic>
 #include <cstdio>
 #include <mutex>
+#include <string>
+#include <thread>
 
 static std::mutex screenshot_mutex; // guards the path and the flag
 static char screenshot_path[512];
@@ -36,6 +39,13 @@ bool screenshot_report_result(int ok) {
     result = ok != 0;
     completed++;
     return ok != 0;
+}
+
+void screenshot_write(const char* path, std::vector<u32> pixels, u32 width, u32 height) {
+    static std::jthread writer; // waits for its end before the next one, and before the program's
+    writer = std::jthread([=, path = std::string(path), pixels = std::move(pixels)] {
+        screenshot_report_result(write_png(path, pixels.data(), width, height));
+    });
 }
 
 u32 screenshot_completed_count() { return completed; }

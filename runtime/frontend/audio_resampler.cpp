@@ -44,6 +44,7 @@ void AudioResampler::write(const SpuFrame* frames, u32 count) {
         if ((double)write_pos - read_pos >= (double)capacity - 1) {
             read_pos += 1;
             overflows++;
+            skipped = true;
         }
         float* slot = ring[write_pos++ % RING_FRAMES];
         slot[0] = frames[i].left / 32768.0f;
@@ -75,6 +76,8 @@ bool AudioResampler::interpolate(u64 written) {
         left += table[phase][tap] * source[0];
         right += table[phase][tap] * source[1];
     }
+    if (skipped) gap[0] = heard(0) - left, gap[1] = heard(1) - right;
+    skipped = false;
     last[0] = left;
     last[1] = right;
     return true;
@@ -91,6 +94,7 @@ void AudioResampler::read(SpuFrame* frames, u32 count) {
         if (fresh) read_pos += step;
         underruns += primed && !fresh;
         fade = std::clamp(fade + (fresh ? fade_step : -fade_step), 0.0, 1.0);
-        frames[i] = {to_sample(last[0] * fade), to_sample(last[1] * fade)};
+        frames[i] = {to_sample(heard(0) * fade), to_sample(heard(1) * fade)};
+        for (float& rest : gap) rest *= (float)(1 - fade_step);
     }
 }

@@ -18,6 +18,8 @@ struct AudioResampler {
     double fade; // output gain; falls while nothing is there to play
     bool primed; // target_ms was reached once
     float last[2];
+    bool skipped; // frames were dropped since the last read,
+    float gap[2]; // and what that leaves between two samples, which fades away
     u64 underruns, overflows;
     double fill_ms;
 
@@ -26,6 +28,7 @@ struct AudioResampler {
     void read(SpuFrame* frames, u32 count);
 
   private:
+    float heard(u32 channel) const { return last[channel] + gap[channel]; }
     void steer(u32 count);
     bool interpolate(u64 written);
 };

@@ -5,7 +5,6 @@
 #include "base/crosshair.h"
 #include "base/host_services.h"
 #include "base/osd.h"
-#include "base/png.h"
 #include "base/screenshots.h"
 #include "frontend/frame_smoothing.h"
 #include "frontend/frame_stats.h"
@@ -105,8 +104,12 @@ static void save_screenshot() {
     if (!screenshot_take_request(path, sizeof path)) return;
     SDL_Surface* shown = SDL_RenderReadPixels(sdl_renderer, nullptr);
     SDL_Surface* pixels = shown ? SDL_ConvertSurface(shown, SDL_PIXELFORMAT_ARGB8888) : nullptr;
-    screenshot_report_result(pixels &&
-                             write_png(path, (const u32*)pixels->pixels, (u32)pixels->w, (u32)pixels->h));
+    if (pixels) {
+        const u32* first = (const u32*)pixels->pixels;
+        screenshot_write(path, {first, first + pixels->w * pixels->h}, (u32)pixels->w, (u32)pixels->h);
+    } else {
+        screenshot_report_result(0);
+    }
     SDL_DestroySurface(pixels);
     SDL_DestroySurface(shown);
 }

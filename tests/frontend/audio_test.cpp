@@ -102,3 +102,26 @@ TEST(AudioResampler, FollowsTheGamesPace) {
         EXPECT_EQ(resampler->underruns + resampler->overflows, 0u) << speed;
     }
 }
+
+// Fast forward brings four times the sound that can be heard: pieces of it, without cracks between them.
+TEST(AudioResampler, TooMuchSoundDoesntCrack) {
+    auto resampler = std::make_unique<AudioResampler>();
+    resampler->start(44100, 60);
+    std::vector<SpuFrame> source(4 * 735), heard(735);
+    double phase = 0;
+    i32 before = 0, largest_step = 0;
+    for (int frame = 0; frame < 300; frame++) {
+        for (SpuFrame& sample : source) {
+            sample.left = sample.right = (i16)std::lrint(16000 * std::sin(phase));
+            phase += 2 * M_PI * 220 / 44100;
+        }
+        resampler->write(source.data(), (u32)source.size());
+        resampler->read(heard.data(), (u32)heard.size());
+        for (const SpuFrame& sample : heard) {
+            if (frame > 10) largest_step = std::max(largest_step, std::abs(sample.left - before));
+            before = sample.left;
+        }
+    }
+    EXPECT_GT(resampler->overflows, 0u);
+    EXPECT_LT(largest_step, 900); // the tone itself makes steps of 500
+}

@@ -2,7 +2,6 @@
 
 #include "base/crosshair.h"
 #include "base/osd.h"
-#include "base/png.h"
 #include "base/screenshots.h"
 #include "gpu/gpu.h"
 #include "gpu/opengl/hires_windows.h"
@@ -197,7 +196,7 @@ static void save_screenshot(Window window) {
     for (size_t row = 0; row < height / 2; row++) // OpenGL's first row is the lowest
         std::swap_ranges(&pixels[row * width], &pixels[row * width] + width,
                          &pixels[(height - 1 - row) * width]);
-    screenshot_report_result(write_png(path, pixels.data(), (u32)width, (u32)height));
+    screenshot_write(path, std::move(pixels), (u32)width, (u32)height);
 }
 
 // A driver's complaint is a fault of ours: it must be seen, but not sixty times a second.

@@ -1,0 +1,73 @@
+// Plays by the file that GAME_SCRIPT names instead of a player's hands, and chooses like a mod. Lines:
+//   mod aspect 16 9          also: loading MULTIPLIER FRAMES, bezel PATH
+//   300 shot picture.png     a screenshot; frames count from the program's start
+//   400 forward 1            the lock of fast forward
+//   900 quit
+// Any other line is one of the pads' script.
+#include "base/host_services.h"
+#include "base/screenshots.h"
+#include "config/host_choices.h"
+#include "frontend/fast_forward.h"
+#include "frontend/frame_pump.h"
+#include "gpu/display_aspect.h"
+#include "guest_run/pad_script.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+struct Step {
+    u64 frame; // 0 = a mod's choice
+    std::string what, word;
+    u32 a = 0, b = 0;
+};
+
+static std::vector<Step> read_script() {
+    std::vector<Step> steps;
+    const std::string path = getenv("GAME_SCRIPT"), pads_path = path + ".pads";
+    std::ofstream pads(pads_path);
+    std::ifstream script(path);
+    for (std::string line; std::getline(script, line);) {
+        std::istringstream words(line);
+        Step step = {};
+        std::string first;
+        words >> first >> step.what >> step.word;
+        step.frame = strtoull(first.c_str(), nullptr, 10);
+        step.a = (u32)atoi(step.word.c_str());
+        words >> step.b;
+        if (first == "mod" || step.what == "shot" || step.what == "forward" || step.what == "quit")
+            steps.push_back(step);
+        else
+            pads << line << "\n";
+    }
+    pads.close();
+    pad_script_load(pads_path.c_str());
+    return steps;
+}
+static const std::vector<Step> steps = read_script();
+
+void choose_like_a_mod() asm("__wrap__Z18mod_start_featuresv");
+void choose_like_a_mod() {
+    for (const Step& step : steps) {
+        if (step.frame) continue;
+        if (step.what == "aspect") host_select_display_aspect(step.a, step.b);
+        if (step.what == "loading") host_select_load_acceleration(step.a, step.b);
+        if (step.what == "bezel") host_select_bezel_artwork(step.word.c_str());
+    }
+}
+
+void play_by_script() asm("__wrap__Z17pad_capture_framev");
+void play_by_script() {
+    static u64 done;
+    if (done == frame_number) return;
+    done = frame_number;
+    pad_script_frame(frame_number);
+    for (const Step& step : steps) {
+        if (step.frame != frame_number) continue;
+        if (step.what == "shot") screenshot_request(step.word.c_str());
+        if (step.what == "forward") fast_forward_on = step.word == "1", show_fast_forward();
+        if (step.what == "quit") end_program("end of the script");
+    }
+}

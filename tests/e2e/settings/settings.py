@@ -1,0 +1,217 @@
+"""settings.py GAME_FOLDER SCRIPTED_GAME DISC OUT: starts the game with the same choice made in one layer after the
+other and tells which one won, by its log and by its picture; then plays a tone, the movie and a loading screen, part of
+it in fast forward, and checks what was seen and heard. Pictures, sound and logs stay in OUT."""
+import array
+import concurrent.futures
+import math
+import os
+import pathlib
+import re
+import shutil
+import subprocess
+import sys
+import zlib
+
+source, program, disc, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
+TITLE = 100  # a frame in which the title screen stands
+
+
+def fail(text):
+    sys.exit(f"settings: {text}")
+
+
+class Run:
+    """One start of the game in a folder of its own; the fields say what is chosen where."""
+
+    def __init__(self, name, game="", settings="", script=(), words=(), **variables):
+        self.name, self.game, self.settings = name, game, settings
+        self.script, self.words, self.variables = script or (f"{TITLE} shot title.png", f"{TITLE + 2} quit"), words, variables
+
+    def start(self, display):
+        folder = out / self.name.replace(" ", "_")
+        shutil.copytree(source, folder, copy_function=os.link, symlinks=True,
+                        ignore=shutil.ignore_patterns("*.toml", "*.mcd", "*.ini", "overlay_toolchain", "Pindle*"))
+        shutil.copy(program, folder / "game")
+        (folder / "game.toml").write_text((source / "game.toml").read_text() + self.game)
+        (folder / "settings.toml").write_text(self.settings)
+        (folder / "script").write_text("\n".join(self.script) + "\n")
+        environment = {name: value for name, value in os.environ.items()
+                       if not name.startswith(("PSX_", "LD_", "SDL_", "VANTREL_"))}
+        environment |= {"DISPLAY": display, "GAME_SCRIPT": str(folder / "script"), "SDL_AUDIO_DRIVER": "dummy",
+                        "ASAN_OPTIONS": "detect_leaks=0", "PSX_LOW_LATENCY_INPUT": "0"} | self.variables
+        with open(folder / "log.txt", "w") as log:
+            status = subprocess.run([folder / "game", "--disc", disc, *self.words], cwd=folder, env=environment, stdout=log,
+                                    stderr=subprocess.STDOUT, timeout=300).returncode
+        self.log = (folder / "log.txt").read_text()
+        if status:
+            fail(f"{self.name} ended with status {status}: {folder}/log.txt")
+        self.folder = folder
+        return self
+
+
+def picture(path):
+    """Width, height and the rows of an uncompressed PNG."""
+    data = path.read_bytes()
+    width, height = int.from_bytes(data[16:20], "big"), int.from_bytes(data[20:24], "big")
+    length = int.from_bytes(data[33:37], "big")
+    rows = zlib.decompress(data[41:41 + length])
+    return width, height, [rows[y * (3 * width + 1) + 1:(y + 1) * (3 * width + 1)] for y in range(height)]
+
+
+def fineness(run):
+    """How many pixels of its own the renderer drew for each of the console's, in a window that has four."""
+    _, _, rows = picture(run.folder / "title.png")
+    for block in (4, 2):
+        left = sum(row[0::3 * block] == row[3 * (block - 1)::3 * block] for row in rows)
+        above = sum(rows[y] == rows[y - y % block] for y in range(len(rows)))
+        if left > 0.99 * len(rows) and above > 0.99 * len(rows):
+            return f"{4 // block}x"
+    return "4x"
+
+
+def colours(run):
+    _, _, rows = picture(run.folder / "title.png")
+    sky = rows[4][:3]
+    return "plain" if sky[0] % 8 == sky[1] % 8 == sky[2] % 8 == 0 else "television"
+
+
+def shape(run):
+    width, height, _ = picture(run.folder / "title.png")
+    return "16:9" if abs(9 * width - 16 * height) < 20 else "4:3" if abs(3 * width - 4 * height) < 12 else f"{width}x{height}"
+
+
+def renderer(run):
+    return re.search(r"renderer backend requested: (\w+)", run.log)[1]
+
+
+# Each choice, how it is read off, and its layers: where it is made, how, and who must win then.
+SOFTWARE = {"settings": "[video]\nrenderer = 'software'\nwindow_width = 1280\nantialiasing = false\n"}
+CHOICES = [
+    ("scale", fineness, r"supersampling (\dx) \(", SOFTWARE, [
+        ("description", {"game": "[video]\nsupersampling = 2\n"}, "2x"),
+        ("settings", {"settings": "supersampling = 4\n"}, "4x"),
+        ("environment", {"PSX_INTERNAL_RESOLUTION": "480"}, "2x"),
+    ]),
+    ("colours", colours, None, SOFTWARE, [
+        ("description", {"game": "[video]\ncrt_filter = 'crt'\n"}, "television"),
+        ("settings", {"settings": "crt_filter = 'raw'\n"}, "plain"),
+        ("environment", {"PSX_SCREEN": "trinitron"}, "television"),
+    ]),
+    ("aspect", shape, r"vantrel: widescreen ([\d:]+) \(", SOFTWARE, [
+        ("description", {"game": "[video]\naspect_ratio = '16:9'\n"}, "4:3"),
+        ("settings", {"settings": "aspect_ratio = '16:9'\n"}, "4:3"),
+        ("mod", {"script": ["mod aspect 16 9"]}, "16:9"),
+    ]),
+    ("renderer", renderer, r"renderer = (\w+) \(", {"settings": "[video]\n"}, [
+        ("description", {"game": "[video]\nrenderer = 'opengl'\n"}, "opengl"),
+        ("settings", {"settings": "renderer = 'software'\n"}, "software"),
+        ("mod", {"script": ["mod bezel frame.png"]}, "opengl"),
+        ("command line", {"words": ["--renderer", "software"]}, "software"),
+    ]),
+]
+
+
+def with_layer(choices, layer):
+    merged = dict(choices)
+    for key, value in layer.items():
+        merged[key] = merged[key] + value if key in merged else value
+    return merged
+
+
+def layers(display):
+    """The table: each start adds a layer to the one before."""
+    runs = []
+    for choice, read, pattern, base, steps in CHOICES:
+        made = base
+        for layer, addition, expected in steps:
+            made = with_layer(made, addition)
+            script = [*made.get("script", []), f"{TITLE} shot title.png", f"{TITLE + 4} quit"]
+            runs.append((choice, layer, read, pattern, expected, Run(f"{choice} {layer}", **made | {"script": script})))
+    with concurrent.futures.ThreadPoolExecutor(4) as pool:
+        list(pool.map(lambda run: run[-1].start(display), runs))
+    wrong = 0
+    print(f"{'choice':10}{'made in':14}{'wins':12}{'log':12}")
+    for choice, layer, read, pattern, expected, run in runs:
+        said = re.search(pattern, run.log) if pattern else None
+        found = read(run)
+        wrong += found != expected or (said is not None and said[1] != found)
+        print(f"{choice:10}{layer:14}{found:12}{said[1] if said else '-':12}{'' if found == expected else '<- ' + expected}")
+    if wrong:
+        fail(f"{wrong} choices lost")
+
+
+def longest_tone(path, rate=44100, wanted=1000):
+    """The longest stretch of the recording in which every single wave has the tone's length: seconds and frequency."""
+    samples = array.array("h", path.read_bytes())[::2]
+    rises = [at + samples[at] / (samples[at] - samples[at + 1]) for at in range(len(samples) - 1)
+             if samples[at] < 0 <= samples[at + 1]]
+    start = most = length = 0
+    for wave in range(1, len(rises)):
+        if abs((rises[wave] - rises[wave - 1]) * wanted / rate - 1) > 0.02:
+            start = wave
+        if wave - start > most:
+            most, length = wave - start, (rises[wave] - rises[start]) / rate
+    return length, most / max(length, 1e-9)
+
+
+def frames_a_second(log, first, last):
+    reports = [tuple(map(int, pair)) for pair in re.findall(r"frames=(\d+) elapsed_ms=(\d+)", log)]
+    inside = [report for report in reports if first <= report[0] <= last]
+    if len(inside) < 2:
+        fail(f"no frame reports between {first} and {last}")
+    return (inside[-1][0] - inside[0][0]) * 1000 / (inside[-1][1] - inside[0][1])
+
+
+def share(path, wanted):
+    """How much of the picture has a colour that `wanted` accepts."""
+    width, height, rows = picture(path)
+    return sum(wanted(*row[x:x + 3]) for row in rows[::4] for x in range(0, 3 * width, 12)) / (width * height / 16)
+
+
+def play(display):
+    """A tone, the movie (its second half in fast forward) and a loading screen."""
+    script = ["100 1 select r1", "104 1", "250 shot tone.png", "480 1 circle", "484 1", "520 1 select circle", "524 1",
+              "700 shot movie.png", "760 forward 1", "800 shot forward.png", "1180 forward 0",
+              "1200 1 select down", "1204 1", "1300 shot loading.png", "1304 quit"]
+    run = Run("play", script=script, SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE="sound.raw",
+              PSX_FRAME_REPORT_MS="100", **SOFTWARE).start(display)
+    length, frequency = longest_tone(run.folder / "sound.raw")
+    print(f"tone: {length:.1f} s without a break, {frequency:.1f} Hz")
+    if length < 1 or abs(frequency - 1000) > 6:
+        fail(f"that is no steady tone: {run.folder}/sound.raw")
+    normal, fast = frames_a_second(run.log, 150, 470), frames_a_second(run.log, 780, 1170)
+    print(f"frames a second: {normal:.0f}, in fast forward {fast:.0f}")
+    if fast < 1.2 * normal and normal > 50:  # a slower machine has no time to spare
+        fail("fast forward is no faster")
+    green = share(run.folder / "tone.png", lambda r, g, b: g > 200 and r < 120)
+    bars = share(run.folder / "movie.png", lambda r, g, b: min(r, g, b) < 40 and max(r, g, b) > 215)
+    blue = share(run.folder / "loading.png", lambda r, g, b: b > 200 > 120 > r)
+    print(f"pictures: {green:.1%} of the wave's green, {bars:.1%} of the movie's colours, {blue:.1%} of the loading bar")
+    if not (0.005 < green < 0.2 and bars > 0.15 and 0.001 < blue < 0.2):
+        fail(f"not the pictures that belong there: {run.folder}")
+
+
+def without_opengl(display):
+    run = Run("without opengl", script=[f"{TITLE} shot title.png", f"{TITLE + 4} quit"],
+              MESA_GL_VERSION_OVERRIDE="3.0").start(display)
+    sun = share(run.folder / "title.png", lambda r, g, b: r > 220 and 150 < g < 220 and b < 90)
+    if "vantrel: GL context creation failed" not in run.log or sun < 0.02:
+        fail(f"without OpenGL there is no picture: {run.folder}")
+    print("without OpenGL the game goes on in software")
+
+
+def main(display):
+    layers(display)
+    play(display)
+    without_opengl(display)
+
+
+shutil.rmtree(out, ignore_errors=True)
+out.mkdir(parents=True)
+reading, writing = os.pipe()
+with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", "1600x1200x24", "-nolisten", "tcp"],
+                      pass_fds=[writing], stderr=subprocess.DEVNULL) as server:
+    try:
+        main(":" + os.read(reading, 16).decode().strip())
+    finally:
+        server.terminate()
