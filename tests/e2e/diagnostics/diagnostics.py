@@ -1,0 +1,121 @@
+"""diagnostics.py GAME_FOLDER DISC HOST_RIG OUT: switches on each diagnostic of the front end and checks its lines against
+what the run really did; then asks for online play. Logs stay in OUT."""
+import hashlib
+import json
+import os
+import pathlib
+import re
+import shutil
+import subprocess
+import sys
+import time
+
+source, disc, rig, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
+START = 6  # of SDL's gamepad buttons
+SWITCHES = {"PSX_FRAME_REPORT_MS": "250", "PSX_RUNTIME_PERF_DIAG": "1", "PSX_RUNTIME_PERF_DIAG_MS": "500",
+            "PSX_BENCH_WINDOW": "60:180", "PSX_FPS_TELEMETRY": "1", "PSX_START_CONSUMER": "1", "PSX_START_BISECT": "1"}
+
+
+def fail(text):
+    sys.exit(f"diagnostics: {text}: {out}")
+
+
+def start(log, *words, **variables):
+    environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "SDL_"))}
+    environment |= {"SDL_VIDEO_DRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy",
+                    "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"} | variables
+    return subprocess.Popen([out / "game" / "Pindle_Dashmire_Recompiled", "--disc", disc, *words], cwd=out, env=environment,
+                            stdout=open(out / log, "w"), stderr=subprocess.STDOUT)
+
+
+def play():
+    """The log of a run in which Start is pressed for a while."""
+    script = out / "script"
+    script.write_text(f"0 pads 1\n2000 button 0 {START} 1\n2500 button 0 {START} 0\n")
+    process = start("run.txt", "--renderer", "software", LD_PRELOAD=str(rig), HOST_RIG_SCRIPT=str(script), **SWITCHES)
+    try:
+        end = time.monotonic() + 120
+        while not all(mark in (out / "run.txt").read_text() for mark in ("[BENCH]", "edge=↑", "runtime cadence")):
+            if process.poll() is not None or time.monotonic() > end:
+                fail("the diagnostics never came")
+            time.sleep(0.2)
+        with open(script, "a") as steps:
+            steps.write("0 quit\n")
+        if process.wait(60):
+            fail(f"status {process.returncode}")
+    finally:
+        process.kill()
+    return (out / "run.txt").read_text()
+
+
+def numbers(pattern, text):
+    found = [tuple(map(float, match if isinstance(match, tuple) else (match,))) for match in re.findall(pattern, text)]
+    if not found:
+        fail(f"no line like {pattern!r}")
+    return found
+
+
+def check_frames(log):
+    last = json.loads((out / "psx_last_run_report.json").read_text())["frame"]
+    reports = numbers(r"vantrel: frames=(\d+) elapsed_ms=(\d+) fps=([\d.]+) avg_fps=([\d.]+)", log)
+    for before, now in zip(reports, reports[1:]):
+        rate = (now[0] - before[0]) * 1000 / (now[1] - before[1])
+        if abs(rate - now[2]) > 0.2 or now[1] - before[1] < 250:
+            fail(f"{now} after {before}")
+    readout = numbers(r"\[FPS\] game: ([\d.]+) fps \(([\d.]+)x\) \| frames: (\d+)", log)
+    if not reports[-1][0] <= last or any(abs(fps / 59.94 - speed) > 0.01 or frame > last for fps, speed, frame in readout):
+        fail(f"{last} frames, says {readout}")
+    print(f"{last:.0f} frames, {len(reports)} reports of them, {len(readout)} readouts")
+
+
+def check_counters(log):
+    frames, wall, guest, pacer = numbers(r"\[BENCH\] window=60:180 frames=(\d+) wall_ms=([\d.]+) guest_work_ms=([\d.]+) "
+                                         r"pacer_ms=([\d.]+)", log)[0]
+    if log.count("[BENCH]") != 1 or frames != 120 or not 0 < guest + pacer <= wall:
+        fail("the benchmark window is wrong")
+    rates = numbers(r"runtime cadence: guest=([\d.]+) Hz, spu=([\d.]+) Hz", log)
+    # 564480 cycles a frame, 768 a sample
+    if any(abs(samples / frames / 735 - 1) > 0.1 for frames, samples in rates):
+        fail("frames and samples don't go together")
+    print(f"benchmark window: {wall:.0f} ms, of them {guest:.0f} the guest's and {pacer:.0f} waiting")
+
+
+def check_start_button(log):
+    seen = re.findall(r"start-consumer n=(\d+) .* sim=(\d+) slot=0 start=(\d) edge=(\S+)", log)
+    edges = [(edge, int(frame)) for _, frame, _, edge in seen if edge != "-"]
+    if [edge for edge, _ in edges] != ["↓", "↑"]:
+        fail(f"Start went {edges}")
+    held = sum(start == "1" for _, _, start, _ in seen)
+    sampled = len(set(re.findall(r"start-bisect .* sim=(\d+) sdl=1 cap=1 deb=1 sio=1", log)))
+    if held != edges[1][1] - edges[0][1] or abs(sampled - held) > 1:
+        fail(f"Start was held {held} frames, sampled in {sampled}")
+    print(f"Start held for {held} frames, seen at every stage")
+
+
+def fingerprint():
+    """What both players of an online match must have in common: the disc's table of contents."""
+    data, audio = ((disc.parent / f"sample.{track}.bin").stat().st_size // 2352 for track in (1, 2))
+    toc = (f"vantrel-toc-v1\ntracks=2\nleadout={data + audio}\nt=1,a=0,start=0,pregap=0\n"
+           f"t=2,a=1,start={data + 150},pregap={data}\n")
+    return hashlib.sha256(toc.encode()).hexdigest()
+
+
+def refuse_online_play():
+    description = out / "game" / "online.toml"
+    description.write_text((source / "game.toml").read_text() + f"[netplay]\nrequired_disc_fp = '{fingerprint()}'\n")
+    if start("online.txt", "--headless", "--game", description, "--netplay").wait(60) != 1:
+        fail("online play was not refused")
+    lines = [line for line in (out / "online.txt").read_text().splitlines() if "netplay" in line]
+    if lines != ["vantrel: netplay start failed (-1) — This build has no netplay: it was built without the netplay library. "
+                 "(slot=0 bind=0.0.0.0:7777 peer=)"]:
+        fail(f"refused with {lines}")
+    print("online play is refused with its one line")
+
+
+shutil.rmtree(out, ignore_errors=True)
+shutil.copytree(source, out / "game", symlinks=True, ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini"))
+log = play()
+check_frames(log)
+check_counters(log)
+check_start_button(log)
+refuse_online_play()
