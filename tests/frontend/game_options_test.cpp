@@ -3,8 +3,8 @@
 #include "bus/memory_bus.h"
 #include "frontend/game_options.h"
 #include "processor/game_entry.h"
-#include "support/json.h"
 #include "processor/power_on.h"
+#include "support/json.h"
 #include "support/temp_folder.h"
 
 #include <gmock/gmock.h>

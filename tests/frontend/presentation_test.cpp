@@ -3,6 +3,8 @@
 
 #include "base/crosshair.h"
 #include "base/osd.h"
+#include "bus/cycle_clock.h"
+#include "frontend/frame_smoothing.h"
 #include "frontend/host_window.h"
 #include "frontend/picture.h"
 #include "frontend/video_setup.h"
@@ -11,6 +13,7 @@
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
 #include "gpu/widescreen.h"
+#include "movie/mdec.h"
 #include "processor/game_entry.h"
 #include "support/temp_folder.h"
 #include "support/window_shot.h"
@@ -99,6 +102,32 @@ TEST_F(Presentation, WiderPictureFillsTheWindow) {
     margin = 0;
 }
 
+// A movie begins before its first picture has been uploaded whole.
+TEST_F(Presentation, MoviesBeginWithTwoBlackFrames) {
+    std::fill_n(gpu_vram, 1024 * 512, 0xFFFF);
+    const DisplayGeometry movie = {0, 0, 320, 240, 240, 0, 0, 0, 1, 0},
+                          game = {0, 0, 320, 240, 240, 0, 0, 0, 0, 0};
+    const auto shown = [&](u64 cycles, u64 decoded) {
+        std::vector<u32> pixels;
+        cycle_counter += cycles;
+        if (decoded) mdec_last_decode_cycle = cycle_counter;
+        read_picture(movie, pixels);
+        EXPECT_EQ(pixels[319], 0xFF000000u) << "the last columns hold no picture";
+        return pixels[0] == 0xFFFFFFFF ? '#' : '.';
+    };
+    std::string frames;
+    cycle_counter = 100000000;
+    for (int frame = 0; frame < 6; frame++) frames += shown(564480, frame % 2 == 0);
+    EXPECT_EQ(frames, "..####");
+    frames.clear();
+    for (int frame = 0; frame < 20; frame++) shown(564480, 0); // the next movie comes after a pause
+    for (int frame = 0; frame < 4; frame++) frames += shown(564480, 1);
+    EXPECT_EQ(frames, "..##");
+    std::vector<u32> pixels;
+    read_picture(game, pixels);
+    EXPECT_EQ(shown(564480, 1), '.');
+}
+
 TEST_F(Presentation, MoviesNeverReadPastTheirRow) {
     std::vector<u32> pixels;
     for (const i32 width : {4, 8, 320}) {
@@ -109,4 +138,22 @@ TEST_F(Presentation, MoviesNeverReadPastTheirRow) {
         EXPECT_EQ(pixels[0], 0xFF000000u);
     }
     video.depth24_trailing_margin = 8;
+}
+
+// Each character is a brightness; the game draws every picture twice.
+TEST(FrameSmoothing, HalfOfTheOldPictureInTheNew) {
+    smooth_60 = true;
+    std::string shown;
+    for (const u32 level : {0x20, 0x20, 0x40, 0x40, 0x60, 0x60, 0x60, 0x80}) {
+        std::vector<u32> pixels(64 * 64, 0xFF000000 | level * 0x010101);
+        smooth_60fps_frame(pixels.data(), 64, 64, true);
+        char text[8];
+        snprintf(text, sizeof text, "%02X ", pixels[0] & 255);
+        shown += text;
+    }
+    EXPECT_EQ(shown, "20 20 30 40 50 60 60 70 ");
+    std::vector<u32> dark(64 * 64, 0xFF000000), light(64 * 64, 0xFFFFFFFF);
+    for (int i = 0; i < 2; i++) smooth_60fps_frame(dark.data(), 64, 64, true);
+    smooth_60fps_frame(light.data(), 64, 64, true);
+    EXPECT_EQ(light[0], 0xFFFFFFFFu) << "a cut to another scene";
 }

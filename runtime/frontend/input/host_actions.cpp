@@ -17,7 +17,6 @@
 #include "frontend/input/pad_capture.h"
 #include "frontend/startup.h"
 #include "frontend/video_setup.h"
-#include "gpu/opengl/present_settings.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>
@@ -76,8 +75,7 @@ static void toggle_fast_forward() {
 }
 
 static void toggle_scanlines() {
-    const bool on = !gl_present_settings.scanlines;
-    gl_set_scanlines(on, gl_present_settings.scanline_strength);
+    const bool on = host_set_scanlines(!host_get_scanlines(nullptr), -1);
     osd_show_toast(on ? "Scanlines on" : "Scanlines off", 1200);
 }
 

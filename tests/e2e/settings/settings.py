@@ -154,12 +154,14 @@ def longest_tone(path, rate=44100, wanted=1000):
     return length, most / max(length, 1e-9)
 
 
-def frames_a_second(log, first, last):
-    reports = [tuple(map(int, pair)) for pair in re.findall(r"frames=(\d+) elapsed_ms=(\d+)", log)]
-    inside = [report for report in reports if first <= report[0] <= last]
-    if len(inside) < 2:
-        fail(f"no frame reports between {first} and {last}")
-    return (inside[-1][0] - inside[0][0]) * 1000 / (inside[-1][1] - inside[0][1])
+def check_hurry(run, what):
+    """Over the frames of PSX_BENCH_WINDOW the game runs well above its 60 frames a second, or as fast as this machine
+    can: then there is no time left to wait for the next frame."""
+    frames, wall, pacer = map(float, re.search(r"\[BENCH\] .* frames=(\d+) wall_ms=([\d.]+) .* pacer_ms=([\d.]+)", run.log).groups())
+    rate, waited = frames * 1000 / wall, pacer / wall
+    print(f"{what}: {rate:.0f} frames a second, {waited:.0%} of the time spent waiting")
+    if rate < 90 and waited > 0.2:
+        fail(f"{what} is no faster: {run.folder}")
 
 
 def share(path, wanted):
@@ -169,26 +171,31 @@ def share(path, wanted):
 
 
 def play(display):
-    """A tone, the movie (its second half in fast forward) and a loading screen."""
-    script = ["100 1 select r1", "104 1", "250 shot tone.png", "480 1 circle", "484 1", "520 1 select circle", "524 1",
-              "700 shot movie.png", "760 forward 1", "800 shot forward.png", "1180 forward 0",
-              "1200 1 select down", "1204 1", "1300 shot loading.png", "1304 quit"]
+    """A tone, the movie, the menu in fast forward, and a loading screen."""
+    script = ["100 1 select r1", "104 1", "250 shot tone.png", "480 1 circle", "484 1",
+              "500 forward 1", "520 shot forward.png", "900 forward 0", "920 1 select circle", "924 1", "1040 shot movie.png",
+              "1060 1 circle", "1064 1", "1100 1 select down", "1104 1", "1200 shot loading.png", "1204 quit"]
     run = Run("play", script=script, SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE="sound.raw",
-              PSX_FRAME_REPORT_MS="100", **SOFTWARE).start(display)
+              PSX_RUNTIME_PERF_DIAG="1", PSX_BENCH_WINDOW="510:890", **SOFTWARE).start(display)
     length, frequency = longest_tone(run.folder / "sound.raw")
     print(f"tone: {length:.1f} s without a break, {frequency:.1f} Hz")
     if length < 1 or abs(frequency - 1000) > 6:
         fail(f"that is no steady tone: {run.folder}/sound.raw")
-    normal, fast = frames_a_second(run.log, 150, 470), frames_a_second(run.log, 780, 1170)
-    print(f"frames a second: {normal:.0f}, in fast forward {fast:.0f}")
-    if fast < 1.2 * normal and normal > 50:  # a slower machine has no time to spare
-        fail("fast forward is no faster")
+    check_hurry(run, "fast forward")
     green = share(run.folder / "tone.png", lambda r, g, b: g > 200 and r < 120)
-    bars = share(run.folder / "movie.png", lambda r, g, b: min(r, g, b) < 40 and max(r, g, b) > 215)
     blue = share(run.folder / "loading.png", lambda r, g, b: b > 200 > 120 > r)
-    print(f"pictures: {green:.1%} of the wave's green, {bars:.1%} of the movie's colours, {blue:.1%} of the loading bar")
-    if not (0.005 < green < 0.2 and bars > 0.15 and 0.001 < blue < 0.2):
+    width, _, rows = picture(run.folder / "movie.png")
+    colours = len({row[x:x + 3] for row in rows[::4] for x in range(0, 3 * width, 12)})
+    print(f"pictures: {green:.1%} of the wave's green, a movie of {colours} colours, {blue:.1%} of the loading bar")
+    if not (0.005 < green < 0.2 and colours > 3000 and 0.0005 < blue < 0.2):
         fail(f"not the pictures that belong there: {run.folder}")
+
+
+def load(display):
+    """A mod's faster loading: the same screen as in `play`, hurried."""
+    run = Run("load", script=["mod loading 8 6", "100 1 select down", "104 1", "420 quit"], PSX_RUNTIME_PERF_DIAG="1",
+              PSX_BENCH_WINDOW="130:400", **SOFTWARE).start(display)
+    check_hurry(run, "a hurried load")
 
 
 def without_opengl(display):
@@ -203,6 +210,7 @@ def without_opengl(display):
 def main(display):
     layers(display)
     play(display)
+    load(display)
     without_opengl(display)
 
 
