@@ -191,6 +191,18 @@ def play(display):
         fail(f"not the pictures that belong there: {run.folder}")
 
 
+def play_queued(display):
+    """Sound that is queued as it comes, for a stream of another rate, at a quarter of the volume."""
+    run = Run("queued sound", script=["100 1 select r1", "104 1", "300 quit"], SDL_AUDIO_DRIVER="disk",
+              SDL_AUDIO_DISK_OUTPUT_FILE="sound.raw", VANTREL_AUDIO_LEGACY="1",
+              settings="[video]\nrenderer = 'software'\n[audio]\nfrequency = 48000\nvolume = 25\n").start(display)
+    length, frequency = longest_tone(run.folder / "sound.raw")
+    levels = sorted(map(abs, array.array("h", (run.folder / "sound.raw").read_bytes())))
+    print(f"queued: {length:.1f} s of {frequency:.1f} Hz, level {levels[-100]}")
+    if length < 0.5 or abs(frequency - 1000) > 5 or not 3400 < levels[-100] < 4200:
+        fail(f"queued sound is wrong: {run.folder}/sound.raw")
+
+
 def load(display):
     """A mod's faster loading: the same screen as in `play`, hurried."""
     run = Run("load", script=["mod loading 8 6", "100 1 select down", "104 1", "420 quit"], PSX_RUNTIME_PERF_DIAG="1",
@@ -210,6 +222,7 @@ def without_opengl(display):
 def main(display):
     layers(display)
     play(display)
+    play_queued(display)
     load(display)
     without_opengl(display)
 
