@@ -1,5 +1,6 @@
 // What recompiled code costs: against the interpreter on the same guest functions, against qemu on the same
-// source, and a call against an instruction in a loop. Both machines keep the console's time.
+// source, and a call against an instruction in a loop. Both machines keep the console's time. Where valgrind
+// is there it counts the host's instructions too, which are the same in each run.
 #include "base/host_services.h"
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"
@@ -108,7 +109,39 @@ Work measure(const std::vector<u8>& exe, const GeneratedBiosModule* backend, u32
     return work;
 }
 
-void compare(const std::vector<u8>& exe, const std::string& name, u32 what, double* nanoseconds) {
+// Host instructions of a command, 0 without valgrind.
+u64 instructions_of(const std::string& command) {
+    const std::string counted =
+        "valgrind --tool=callgrind --callgrind-out-file=/dev/null " + command + " 2>&1 >/dev/null";
+    FILE* const lines = popen(counted.c_str(), "r");
+    unsigned long long count = 0;
+    for (char line[256]; lines && fgets(line, sizeof line, lines);)
+        if (const char* text = strstr(line, "Collected : ")) sscanf(text, "Collected : %llu", &count);
+    if (lines) pclose(lines);
+    return count;
+}
+
+// A run with one more round than another costs what the round does. qemu translates its program first.
+constexpr u32 counted_rounds = 64;
+
+void compare_instructions(const char* program, const std::string& name, u32 what, u64 guest_instructions) {
+    const auto own = [&](u32 times) {
+        return instructions_of(std::string(program) + " " + std::to_string(what) + " " +
+                               std::to_string(times));
+    };
+    const u64 few = own(1);
+    if (!few) return;
+    const double each = (double)(own(1 + counted_rounds) - few) / counted_rounds;
+    const std::string emulator = "qemu-mipsel " BENCH_FOLDER "/work_";
+    const double qemu =
+        (double)(instructions_of(emulator + name) - instructions_of(emulator + "nothing")) / rounds;
+    print_figure(("compiled." + name + ".host_instructions").c_str(), each / guest_instructions,
+                 "an instruction");
+    print_figure(("compiled." + name + ".instructions_against_qemu").c_str(), qemu / each, "times as few");
+}
+
+void compare(const char* program, const std::vector<u8>& exe, const std::string& name, u32 what,
+             double* nanoseconds) {
     static BiosImageInfo info;
     info.name = "interpreted";
     const GameModule* const game = game_module;
@@ -123,15 +156,25 @@ void compare(const std::vector<u8>& exe, const std::string& name, u32 what, doub
                  interpreted.seconds / interpreted.instructions / each, "times as fast");
     const double qemu = qemu_seconds(("work_" + name).c_str()) - qemu_seconds("work_nothing");
     print_figure(("compiled." + name + ".against_qemu").c_str(), qemu / compiled.seconds, "times as fast");
+    compare_instructions(program, name, what, interpreted.instructions * interpreted_part / rounds);
 }
 
 } // namespace
 
-int main() {
+// With arguments: only runs that work, so many rounds of it.
+int main(int argc, char** argv) {
     std::ifstream file(WORK_EXE, std::ios::binary);
     const std::vector<u8> exe{std::istreambuf_iterator<char>(file), {}};
+    if (argc == 3) {
+        psx_bios_backend_activate(&openbios_module);
+        power_on(exe);
+        u32 entry;
+        memcpy(&entry, exe.data() + 0x10, 4);
+        call(entry, (u32)atoi(argv[1]), (u32)atoi(argv[2]));
+        return 0;
+    }
     double loops, calls;
-    compare(exe, "loops", 0, &loops);
-    compare(exe, "calls", 1, &calls);
+    compare(argv[0], exe, "loops", 0, &loops);
+    compare(argv[0], exe, "calls", 1, &calls);
     print_figure("compiled.calls_against_loops", calls / loops, "times the cost of an instruction");
 }
