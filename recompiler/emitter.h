@@ -79,6 +79,7 @@ class Emitter {
     std::set<u32> general_entries; // where a stretch goes on in the general form
     bool begins_straight(u32 pc) const;
     bool runs_straight(const Instruction& i, u32 pc) const;
+    bool only_waits(u32 start, u32 branch) const;
     void straight_stretch(u32 start);
     std::string shadowed_start(u32 start) const;
     bool leaves_function(const Instruction& i, u32 pc) const;
@@ -90,6 +91,6 @@ class Emitter {
     void settle(Straight& at);
     std::string load_state(const LoadShadow& loads) const;
     void go_on_generally(const Straight& at, u32 pc, const std::string& condition);
-    void straight_edge(const Straight& at, u32 target);
+    void straight_edge(const Straight& at, u32 target, bool waits = false);
     void straight_leave(const Straight& at, const std::string& target);
 };

@@ -78,6 +78,7 @@ static void catch_devices_up(u64 target) {
 void run_due_events() {
     if (in_event_processing) return;
     in_event_processing = 1;
+    direct_calls = 0; // a frame may end, and the host run
     if (events_done_cycle < cycle_counter) catch_devices_up(cycle_counter);
     next_event_deadline = cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX);
     in_event_processing = 0;
@@ -90,6 +91,24 @@ void schedule_next_event() {
         run_due_events();
     else
         next_event_deadline = cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX);
+}
+
+int no_event_since() {
+    psx_flush_cycles();
+    return cycle_counter < next_event_deadline && !in_event_processing;
+}
+
+void catch_up_for_read() {
+    if (!no_event_since()) {
+        schedule_next_event();
+    } else if (events_done_cycle != cycle_counter) {
+        const u64 now = cycle_counter;
+        in_event_processing = 1;
+        cycle_counter = events_done_cycle;
+        step_devices((u32)(now - events_done_cycle));
+        events_done_cycle = now;
+        in_event_processing = 0;
+    }
 }
 
 // Verification: the devices see every single cycle.

@@ -15,6 +15,10 @@ void psx_advance_cycles(u32 cycles);
 void run_due_events(void);
 // Brings the devices up to now; every device register access begins with it.
 void schedule_next_event(void);
+// The same before a read: the known deadline stays, since looking changes nothing that is to come.
+void catch_up_for_read(void);
+// 1 = no device has had an event that isn't done; what changes with events alone can be read as it stands.
+int no_event_since(void);
 u32 psx_scale_cycles(u32 cycles);
 int psx_replay_cycle_begin(u64 cycle);
 u64 psx_replay_cycle_end(void);

@@ -181,46 +181,65 @@ static void write_spu(u32 address, u32 value, u32 width) {
 static u32 read_expansion2(u32, u32) { return 0; }
 static void write_expansion2(u32, u32, u32) {}
 
+// Looking can take something out of a device, which then goes on.
+static int changes_drive(u32 address) { return address & 3; }
+static int changes_gpu(u32 address) { return !(address & 4); }
+static int always(u32) { return 1; }
+static int never(u32) { return 0; }
+
 struct IoPort {
     u32 (*read)(u32 address, u32 width);
     void (*write)(u32 address, u32 value, u32 width);
+    int (*read_changes)(u32 address);
+    u8 changes_with_time; // not only with the events that the clock knows of
 };
 
 static const struct {
     u32 start, end;
     IoPort port;
 } io_map[] = {
-    {0x1F801000, 0x1F801040, {read_memory_control, write_memory_control}},
-    {0x1F801040, 0x1F801060, {read_serial, write_serial}},
-    {0x1F801060, 0x1F801070, {read_ram_size, write_ram_size}},
-    {0x1F801070, 0x1F801080, {read_interrupts, write_interrupts}},
-    {0x1F801080, 0x1F801100, {read_dma, write_dma}},
-    {0x1F801100, 0x1F801130, {read_root_counter, write_root_counter}},
-    {0x1F801800, 0x1F801810, {read_cdrom, write_cdrom}},
-    {0x1F801810, 0x1F801820, {read_gpu, write_gpu}},
-    {0x1F801820, 0x1F801830, {read_mdec, write_mdec}},
-    {0x1F801C00, 0x1F802000, {read_spu, write_spu}},
-    {0x1F802000, 0x1F803000, {read_expansion2, write_expansion2}},
+    {0x1F801000, 0x1F801040, {read_memory_control, write_memory_control, never, 0}},
+    {0x1F801040, 0x1F801060, {read_serial, write_serial, never, 0}},
+    {0x1F801060, 0x1F801070, {read_ram_size, write_ram_size, never, 0}},
+    {0x1F801070, 0x1F801080, {read_interrupts, write_interrupts, never, 0}},
+    {0x1F801080, 0x1F801100, {read_dma, write_dma, never, 1}},
+    {0x1F801100, 0x1F801130, {read_root_counter, write_root_counter, never, 1}},
+    {0x1F801800, 0x1F801810, {read_cdrom, write_cdrom, changes_drive, 1}},
+    {0x1F801810, 0x1F801820, {read_gpu, write_gpu, changes_gpu, 1}},
+    {0x1F801820, 0x1F801830, {read_mdec, write_mdec, always, 1}},
+    {0x1F801C00, 0x1F802000, {read_spu, write_spu, never, 1}},
+    {0x1F802000, 0x1F803000, {read_expansion2, write_expansion2, never, 0}},
 };
+static const IoPort no_port = {unmapped_read, unmapped_write, never, 0};
 
-// Brings the devices up to date before the guest looks at one.
-static IoPort io_port(u32 address) {
-    schedule_next_event();
-    io_access_count++;
+static const IoPort& io_port(u32 address) {
     for (const auto& entry : io_map)
         if (address - entry.start < entry.end - entry.start) return entry.port;
-    return {unmapped_read, unmapped_write};
+    return no_port;
+}
+
+// Devices are up to date before the guest looks at one.
+static u32 io_read(u32 address, u32 width) {
+    const IoPort& port = io_port(address);
+    if (port.changes_with_time || !no_event_since()) catch_up_for_read();
+    io_access_count++;
+    const u32 value = port.read(address, width);
+    if (port.read_changes(address)) next_event_deadline = 0;
+    return value;
 }
 
 // What was written may bring an event nearer than the deadline knows.
 static void io_write(u32 address, u32 value, u32 width) {
+    schedule_next_event();
+    io_access_count++;
     io_port(address).write(address, value, width);
     next_event_deadline = 0;
+    direct_calls = 0;
 }
 
-u32 io_read32(u32 address) { return io_port(address).read(address, 4); }
-u32 io_read16(u32 address) { return io_port(address).read(address, 2) & 0xFFFF; }
-u32 io_read8(u32 address) { return io_port(address).read(address, 1) & 0xFF; }
+u32 io_read32(u32 address) { return io_read(address, 4); }
+u32 io_read16(u32 address) { return io_read(address, 2) & 0xFFFF; }
+u32 io_read8(u32 address) { return io_read(address, 1) & 0xFF; }
 void io_write32(u32 address, u32 value) { io_write(address, value, 4); }
 void io_write16(u32 address, u32 value) { io_write(address, value & 0xFFFF, 2); }
 void io_write8(u32 address, u32 value) { io_write(address, value & 0xFF, 1); }

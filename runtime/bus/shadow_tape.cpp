@@ -55,7 +55,7 @@ static bool segment_armed;
 static void switch_tape(ShadowState state) {
     shadow_state = state;
     shadow_replay_active = state == SHADOW_REPLAY;
-    plain_timing = 0; // the next full poll works it out anew
+    plain_timing = direct_calls = 0; // the next full poll works them out anew
 }
 
 int shadow_record_begin() {
@@ -118,6 +118,7 @@ static u64 segments_checked, skipped_irq, skipped_overflow, skipped_unhandled, s
     skipped_disabled;
 
 void shadow_segment_window_set(u32 first, u32 last) { segment_window = {first, last}; }
+int shadow_segment_window_open() { return segment_window.last != 0; }
 void shadow_block_window_set(u32 first, u32 last) { block_window = {first, last}; }
 
 void shadow_segment_enter(u32 target) {

@@ -37,6 +37,7 @@ i32 shadow_suppress_pop(void);
 void shadow_segment_enter(u32 target);
 void shadow_segment_leave(u32 target);
 void shadow_segment_window_set(u32 first_frame, u32 last_frame);
+int shadow_segment_window_open(void);
 void shadow_block_window_set(u32 first_frame, u32 last_frame);
 u32 shadow_segment_report(char* buffer, u32 size);
 u32 shadow_block_report(char* buffer, u32 size);

@@ -21,9 +21,9 @@ enum { S3 = 19, SP = 29, RA = 31 };
 
 u32 game_entry_address;
 
-static TraceRing<EntryTraceRecord, 128> entry_trace;
+TraceRing<EntryTraceRecord, 128> entry_trace;
 static TraceRing<StackSwitchRecord, 512> stack_switches;
-static u32 last_sp;
+u32 last_function_sp;
 static u64 last_redispatch_count;
 
 using FunctionTrace = TraceRing<FunctionEntryTraceRecord, 1u << 22>;
@@ -75,20 +75,20 @@ void game_entry_check(CpuContext* ctx, u32 pc) {
 
 static void note_stack(CpuContext* ctx, u32 pc) {
     const u32 sp = ctx->gpr[SP];
-    if ((sp ^ last_sp) <= 0xFFFF) return;
-    if (last_sp) {
+    if ((sp ^ last_function_sp) <= 0xFFFF) return;
+    if (last_function_sp) {
         const u32 process = psx_read32(0x108);
         const u64 sequence = stack_switches.sequence;
         stack_switches.next() = {sequence,
                                  psx_current_cycle(),
-                                 last_sp,
+                                 last_function_sp,
                                  sp,
                                  pc,
                                  ctx->gpr[RA],
                                  process ? psx_read32(process) : 0,
                                  (u32)frame_number};
     }
-    last_sp = sp;
+    last_function_sp = sp;
 }
 
 static bool function_traced(u32 pc) {
@@ -128,7 +128,13 @@ const FunctionEntryTraceRecord* fntrace_record(u64 sequence) {
                : nullptr;
 }
 
+int function_entries_watched() {
+    return function_entry_watcher || thread_trace_enabled || fntrace_all || fntrace_filter_size ||
+           function_traced(0);
+}
+
 int fntrace_filter_set(i32 value) {
+    direct_calls = 0;
     if (value == -1) return fntrace_all = 1;
     if (value == 0) return fntrace_filter_clear(), 0;
     if (!in_fntrace_filter(value) && fntrace_filter_size < std::size(fntrace_filter))

@@ -14,6 +14,7 @@ enum SegmentMissKind { SEGMENT_MISS_GAME, SEGMENT_MISS_BIOS };
 extern u32 game_entry_address; // physical; 0 = none
 
 void psx_function_entry_hook(CpuContext* ctx, u32 pc);
+int function_entries_watched(void); // somebody wants to hear of each, so the hook can't be left out
 void game_entry_check(CpuContext* ctx, u32 pc);
 void set_game_entry_address(u32 address);
 int game_entry_reached(void);
@@ -66,3 +67,10 @@ u32 fntrace_filter_get(u32 index);
 void fntrace_reset(void);
 
 C_LINKAGE_END
+
+#ifdef __cplusplus
+#include "base/trace_ring.h"
+// What the hook writes for every function; the dispatcher does it itself where nothing else is to do.
+extern TraceRing<EntryTraceRecord, 128> entry_trace;
+extern u32 last_function_sp; // of the function before
+#endif

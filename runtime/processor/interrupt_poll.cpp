@@ -497,6 +497,7 @@ u32 cycles_to_next_irq_event() {
 }
 
 void psx_note_rfe() {
+    direct_calls = 0;
     if (!exception_state) {
         // The end of a system call's exception. Loops that nested inside the kernel would never be returned
         // to.

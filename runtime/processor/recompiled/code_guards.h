@@ -29,6 +29,7 @@ int psx_kernel_function_blessed(u32 physical_entry);
 int psx_ram_code_clean(u32 physical);
 int psx_ram_code_dirty(u32 address);
 int native_code_pristine(const GameCodeRange* ranges, u32 count);
+int native_code_untouched(const GameCodeRange* ranges, u32 count); // and stays so for this generation
 
 // The text of the game executable that is about to run; the caller keeps the bytes alive. 0: it is not the
 // one that was compiled in, and will be interpreted.

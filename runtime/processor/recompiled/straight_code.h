@@ -75,6 +75,16 @@ INLINED int quiet_poll(const CpuContext* ctx, u32 spent) {
     return 1;
 }
 
+// A loop that has come round without a store and will do the same again: until a device does something, or a
+// poll has something to do, all its rounds pass at once.
+INLINED void pass_equal_rounds(u32 spent) {
+    const u32 until_service = QUIET_POLLS - 1 - fast_m % QUIET_POLLS;
+    const u64 until_event = (next_event_deadline - 1 - cycle_counter) / spent;
+    const u32 rounds = until_event < until_service ? (u32)until_event : until_service;
+    cycle_counter += (u64)rounds * spent;
+    fast_m += rounds;
+}
+
 // What the stretch leaves to the code behind it: a load that the next instruction lets arrive, or the shadow
 // of one that has.
 INLINED void leave_pending_load(CpuContext* ctx, u8 reg, u32 latency) {
