@@ -145,7 +145,8 @@ const GameEntryRecord* find_direct_entry(u32 pc) {
 
 // Does what psx_function_entry_hook and game_entry_run do, as long as that is next to nothing.
 void call_directly(CpuContext* ctx, u32 stop) {
-    while (direct_calls && !(rfe_seen | resume_latch | mod_replacement_hooks_active)) {
+    while (direct_calls && !(rfe_seen | resume_latch | mod_replacement_hooks_active) &&
+           !function_entry_watcher) {
         const u32 pc = ctx->resume_pc, sp = ctx->gpr[29];
         const GameEntryRecord* const entry = pc == stop ? nullptr : find_direct_entry(pc);
         if (!entry || (sp ^ last_function_sp) > 0xFFFF || pending_cycles || !quiet_poll(ctx, 0)) return;
