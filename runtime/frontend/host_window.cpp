@@ -2,20 +2,24 @@
 // again.
 #include "frontend/host_window.h"
 
+#include "base/data_files.h"
 #include "base/host_services.h"
 #include "base/osd.h"
+#include "config/host_choices.h"
 #include "frontend/audio_output.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
 #include "frontend/input/keybinds.h"
 #include "frontend/opengl_window.h"
 #include "frontend/pacing.h"
+#include "frontend/picture_file.h"
 #include "frontend/presentation.h"
 #include "frontend/startup.h"
 #include "frontend/video_setup.h"
 #include "frontend/window_icon.h"
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
+#include "gpu/opengl/presentation.h"
 #include "gpu/renderer_backend.h"
 #include "overlays/overlays.h"
 #include "ports/memory_cards.h"
@@ -173,8 +177,20 @@ static void show_card_notice(const char* text) {
     SDL_SetWindowTitle(sdl_window, text ? text : title.c_str());
 }
 
-static bool open_presenter() {
+static void show_bezel(const Startup& startup) {
+    if (!opengl_presents || host_choices.bezel_artwork_path.empty()) return;
+    const auto path = resolve_beside_executable(startup.program, host_choices.bezel_artwork_path);
+    const PictureFile artwork = load_picture(path);
+    if (gl_set_bezel_image(artwork.pixels.data(), artwork.width, artwork.height) && artwork.width)
+        printf("vantrel: bezel artwork %dx%d from %s\n", artwork.width, artwork.height, path.c_str());
+    else
+        printf("vantrel: bezel artwork not loaded: %s\n", path.c_str());
+}
+
+static bool open_presenter(const Startup& startup) {
     if (renderer_is_opengl() && !open_opengl()) fall_back_to_software();
+    show_bezel(startup);
+    configure_frame_blending();
     video.internal_scale = active_backend->get_internal_scale();
     return opengl_presents || sw_presenter_ensure();
 }
@@ -195,7 +211,7 @@ int open_host(Startup& startup) {
         display_aspect_changed = follow_display_aspect;
         sync_to_host_refresh(1, 1);
         match_display_scale();
-        if (!open_presenter()) return 1;
+        if (!open_presenter(startup)) return 1;
         apply_present_cadence();
         report_present_cadence();
     }

@@ -2,10 +2,12 @@
 
 #include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
+#include "frontend/pacing.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/renderer_backend.h"
 
 #include <SDL3/SDL_error.h>
+#include <SDL3/SDL_timer.h>
 
 #include <cstdio>
 
@@ -57,6 +59,8 @@ static const GlHost host = {
             SDL_GL_SwapWindow(sdl_window);
             frame_stats_mark(FRAME_SWAP_END);
         },
+    .seconds = [] { return (double)SDL_GetPerformanceCounter() / (double)SDL_GetPerformanceFrequency(); },
+    .wait_until = [](double seconds) { wait_until((u64)(seconds * (double)SDL_GetPerformanceFrequency())); },
 };
 
 bool open_opengl() {

@@ -10,6 +10,7 @@
 #include "frontend/opengl_window.h"
 #include "frontend/presentation.h"
 #include "frontend/video_setup.h"
+#include "gpu/opengl/blending.h"
 #include "states/self_check.h"
 
 #include <SDL3/SDL_render.h>
@@ -63,6 +64,13 @@ static double display_refresh(SDL_DisplayID display) {
     return mode && mode->refresh_rate > 0 ? mode->refresh_rate : 0;
 }
 
+void configure_frame_blending() {
+    if (opengl_presents)
+        gl_configure_frame_blending(
+            video.frame_blend_enabled, BLEND_LINEAR, host_refresh_hz, video.frame_interpolation_fps,
+            1000 / (pacing_frame_period_ms > 0 ? pacing_frame_period_ms : NTSC_FRAME_MS));
+}
+
 void sync_to_host_refresh(int force, int skip_throttle) {
     if (!sdl_window) return;
     const u64 now = SDL_GetTicks();
@@ -87,6 +95,7 @@ void sync_to_host_refresh(int force, int skip_throttle) {
     } else {
         printf("vantrel: host refresh unknown; keeping %.2f Hz pacing\n", guest_hz());
     }
+    configure_frame_blending();
     apply_present_cadence();
 }
 
@@ -109,7 +118,7 @@ bool driver_vsync_usable() {
            refreshes_per_guest_frame();
 }
 
-static bool frame_unpaced;
+bool frame_unpaced;
 
 void set_frame_unpaced(bool unpaced) {
     if (unpaced == frame_unpaced) return;
@@ -121,7 +130,9 @@ void apply_present_cadence() {
     present_mode =
         driver_vsync_usable() && !frame_unpaced ? video.vsync_setting * refreshes_per_guest_frame() : 0;
     if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
-    if (opengl_presents) gl_set_swap_interval(present_mode);
+    // Pictures between the game's own take each refresh as it comes.
+    const bool blends = gl_frame_blending_active() && !frame_unpaced && !host_is_wsl();
+    if (opengl_presents) gl_set_swap_interval(blends ? video.vsync_setting : present_mode);
 }
 
 void report_present_cadence() {
@@ -159,7 +170,7 @@ static void sleep_ms(u64 milliseconds) {
 }
 
 // Sleeps to within a millisecond, then watches the counter.
-static void wait_until(u64 deadline) {
+void wait_until(u64 deadline) {
     const u64 frequency = SDL_GetPerformanceFrequency();
     for (u64 now; (now = SDL_GetPerformanceCounter()) < deadline;) {
         const u64 milliseconds = (deadline - now) * 1000 / frequency;

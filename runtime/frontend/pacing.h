@@ -21,11 +21,14 @@ u64 next_deadline(u64 deadline, u64 now, u64 period, bool& wait);
 
 void update_guest_video_pacing(); // follows a change of the guest's video standard
 void sync_to_host_refresh(int force, int skip_throttle);
+void configure_frame_blending(); // by the display's rate and the game's
 void apply_present_cadence();
 void report_present_cadence();
+extern bool frame_unpaced;
 void set_frame_unpaced(bool unpaced); // the display must not hold up hurried frames
 bool driver_vsync_usable();
-int host_is_wsl(); // its driver's vertical sync can't be trusted
+int host_is_wsl();             // its driver's vertical sync can't be trusted
+void wait_until(u64 deadline); // in performance-counter ticks
 u64 pace_sleep_until(u64* deadline, double period_ms);
 
 void present_hook(); // once per guest VBlank

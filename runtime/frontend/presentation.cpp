@@ -16,9 +16,11 @@
 #include "frontend/video_setup.h"
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
+#include "gpu/opengl/blending.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/presentation.h"
 #include "gpu/widescreen.h"
+#include "movie/mdec.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>
@@ -209,11 +211,16 @@ static bool show_black() {
 // OpenGL shows the game from where it was drawn; only movies are read out of VRAM first.
 static bool show_with_opengl(const DisplayGeometry& display) {
     if (!display.colour24) {
-        const bool pillarboxed = widescreen_hold || widescreen_is_2d_screen() || widescreen_get_enabled();
+        const bool two_dimensional = widescreen_hold || widescreen_is_2d_screen();
+        const bool pillarboxed = two_dimensional || widescreen_get_enabled();
+        const bool movie = mdec_decoded_recently(3);
+        gl_set_static_screen(two_dimensional || movie || frame_unpaced);
+        gl_set_static_screen_flag(two_dimensional && movie);
         gl_present_display(display.x, display.y, display.width, display.height, video.antialiasing,
                            pillarboxed);
         return true;
     }
+    gl_set_static_screen_flag(1);
     const Picture picture = read_picture(display, present_pixels);
     gl_present_rgba(present_pixels.data(), picture.width, picture.height, video.antialiasing,
                     picture.pillarboxed, 0);

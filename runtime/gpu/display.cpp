@@ -72,27 +72,22 @@ int gpu_display_width() {
     return displayed_width();
 }
 
-// The colour table of 15-bit read-out; null for the plain expansion.
-static CrtColorTable* screen_table;
-static bool table_ready;
-static i32 screen_filter;
-
-static void build_screen_table() {
-    table_ready = true;
-    crt_color_table_free(screen_table);
-    screen_table = nullptr;
-    i32 mode = screen_filter;
-    crt_mode_from_name(std::getenv("PSX_SCREEN"), &mode);
-    if (mode == CRT_RAW) return;
-    const CrtColorParams params{mode, -1.0, 0};
-    screen_table = crt_color_table_build(&params);
-}
+static i32 screen_filter, shown_model = -1; // the second one with PSX_SCREEN; -1 = not looked yet
 
 int gpu_set_screen_filter(u32 mode) {
-    if (mode > CRT_TRINITRON) mode = CRT_RAW;
-    if ((i32)mode != screen_filter) table_ready = false;
-    screen_filter = (i32)mode;
+    shown_model = screen_filter = mode > CRT_TRINITRON ? CRT_RAW : (i32)mode;
+    crt_mode_from_name(std::getenv("PSX_SCREEN"), &shown_model);
     return screen_filter;
+}
+
+const CrtColorTable* display_colour_table() {
+    static CrtColorTable* tables[CRT_TRINITRON + 1]; // built when first asked for
+    if (shown_model < 0) gpu_set_screen_filter((u32)screen_filter);
+    if (shown_model == CRT_RAW) return nullptr;
+    CrtColorTable*& table = tables[shown_model];
+    const CrtColorParams params{shown_model, -1.0, 0};
+    if (!table) table = crt_color_table_build(&params);
+    return table;
 }
 
 static const u8* vram_row_bytes(u32 y) { return (const u8*)(gpu_vram + (y & 511) * VRAM_WIDTH); }
@@ -106,18 +101,18 @@ void DisplayGeometry::read_rgb(u32 px, u32 py, u8* r, u8* g, u8* b) const {
         *r = pixel[0], *g = pixel[1], *b = pixel[2];
         return;
     }
-    if (!table_ready) build_screen_table();
     const u16 pixel = gpu_vram[vram_index(x + px, y + py)];
-    if (screen_table) return crt_color_table_lookup(screen_table, pixel, r, g, b);
+    if (const CrtColorTable* table = display_colour_table())
+        return crt_color_table_lookup(table, pixel, r, g, b);
     *r = (u8)(pixel << 3), *g = pixel >> 2 & 0xF8, *b = pixel >> 7 & 0xF8;
 }
 
 void display_colour_pixels(u32* pixels, size_t count) {
-    if (!table_ready) build_screen_table();
-    if (!screen_table) return;
+    const CrtColorTable* table = display_colour_table();
+    if (!table) return;
     for (u32* pixel = pixels; pixel < pixels + count; pixel++) {
         const u8* colour =
-            screen_table->entries[(*pixel >> 19 & 31) | (*pixel >> 6 & 0x3E0) | (*pixel << 7 & 0x7C00)];
+            table->entries[(*pixel >> 19 & 31) | (*pixel >> 6 & 0x3E0) | (*pixel << 7 & 0x7C00)];
         *pixel = 0xFF000000 | (u32)colour[0] << 16 | (u32)colour[1] << 8 | colour[2];
     }
 }

@@ -37,4 +37,6 @@ void gpu_clear_colour24_hold();
 // Colours what a renderer has read out, as the display would; nothing to do for raw colours.
 void display_colour_pixels(u32* pixels, size_t count);
 
+struct CrtColorTable;
+const CrtColorTable* display_colour_table(); // null for the plain expansion
 int gpu_set_screen_filter(u32 mode); // 0 raw, 1 crt, 2 composite, 3 trinitron; PSX_SCREEN overrides it

@@ -1,12 +1,12 @@
-// gpu_packets [--opengl] PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]: feeds the GPU little-endian u32 pairs
-// {port, word} and writes its 1024 x 512 pixels of 16 bits. Port 0 is GP0, 1 is GP1; 2 sends as many words of
-// GPUREAD back to GP0. The picture is what the display shows, drawn at SCALE times the resolution, with
-// MARGIN more columns on each side.
+// gpu_packets [--opengl] PACKETS VRAM [PICTURE.png [SCALE [MARGIN]]]: feeds the GPU a packet
+// file and writes its 1024 x 512 pixels of 16 bits. The picture is what the display shows, drawn at SCALE
+// times the resolution, with MARGIN more columns on each side.
 #include "base/png.h"
 #include "gpu/display.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
 #include "support/opengl_context.h"
+#include "support/packet_file.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -29,15 +29,6 @@ static bool write_display(const char* path, int scale, int margin) {
     return write_png(path, pixels.data(), (u32)width, (u32)height);
 }
 
-static void write_port(u32 port, u32 word) {
-    if (port == 0)
-        gpu_write_gp0(word);
-    else if (port == 1)
-        gpu_write_gp1(word);
-    else
-        while (word--) gpu_write_gp0(gpu_read_data());
-}
-
 int main(int count, char** arguments) {
     const bool opengl = count > 1 && !std::strcmp(arguments[1], "--opengl");
     if (opengl) count--, arguments++;
@@ -47,11 +38,6 @@ int main(int count, char** arguments) {
     }
     const int scale = count > 4 ? std::atoi(arguments[4]) : 1,
               margin = count > 5 ? std::atoi(arguments[5]) : 0;
-    FILE* packets = std::fopen(arguments[1], "rb");
-    if (!packets) {
-        std::perror(arguments[1]);
-        return 1;
-    }
     if (opengl) {
         make_opengl_context();
         select_renderer_backend(1);
@@ -63,9 +49,7 @@ int main(int count, char** arguments) {
         active_backend->set_wide_surface(320 + 2 * margin, margin);
         active_backend->select_wide_surface(0);
     }
-    u32 pair[2];
-    while (std::fread(pair, sizeof pair, 1, packets) == 1) write_port(pair[0], pair[1]);
-    std::fclose(packets);
+    if (!feed_packet_file(arguments[1])) return 1;
 
     gl_readback_vram();
     FILE* vram = std::fopen(arguments[2], "wb");

@@ -1,5 +1,5 @@
 // Stands between a program and SDL where a test machine lacks what a player has:
-//   HOST_RIG_REFRESH=60     every display refreshes that often
+//   HOST_RIG_REFRESH=60     every display refreshes that often, and the driver takes any swap interval
 //   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
 //   HOST_RIG_SCRIPT=FILE    gamepads and events by the clock, a line each, times in milliseconds since
 //   SDL_Init; a running test may append more:
@@ -107,6 +107,10 @@ const SDL_DisplayMode* SDL_GetCurrentDisplayMode(SDL_DisplayID display) {
     mode = *found;
     mode.refresh_rate = (float)atof(refresh);
     return &mode;
+}
+
+bool SDL_GL_SetSwapInterval(int interval) {
+    return real<bool(int)>("SDL_GL_SetSwapInterval")(interval) || getenv("HOST_RIG_REFRESH");
 }
 
 bool SDL_ShowSimpleMessageBox(SDL_MessageBoxFlags, const char* title, const char* message, SDL_Window*) {

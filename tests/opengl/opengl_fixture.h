@@ -16,6 +16,7 @@ inline void gp0(std::initializer_list<u32> words) {
 }
 
 struct OpenGl : testing::Test {
+    GlHost host = opengl_host();
     static void SetUpTestSuite() {
         if (!opengl_window) make_opengl_context();
     }
@@ -24,7 +25,7 @@ struct OpenGl : testing::Test {
         select_renderer_backend(1);
         active_backend->set_internal_scale(scale);
         gpu_init();
-        ASSERT_TRUE(gl_init(opengl_host()));
+        ASSERT_TRUE(gl_init(host));
         gp0({0xE3000000, 0xE4000000 | 511 << 10 | 1023});
     }
     void TearDown() override {

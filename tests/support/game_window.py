@@ -13,13 +13,25 @@ class Display:
         self.size = f"{width}x{height}"
 
     def __enter__(self):
+        for _ in range(5):
+            self.start()
+            if self.answers():
+                return self
+            self.__exit__()  # another test's server, ending just then, has taken the name away
+        raise RuntimeError("no X server answers")
+
+    def start(self):
         reading, writing = os.pipe()
-        self.server = subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", self.size + "x24", "-nolisten",
-                                        "tcp"], pass_fds=[writing], stderr=subprocess.DEVNULL)
+        self.server = subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", self.size + "x24", "-noreset",
+                                        "-nolisten", "tcp"], pass_fds=[writing], stderr=subprocess.DEVNULL)
         os.close(writing)
-        self.name = ":" + os.read(reading, 16).decode().strip()
-        os.close(reading)
-        return self
+        with os.fdopen(reading) as number:
+            self.name = ":" + number.readline().strip()
+
+    def answers(self):
+        environment = {**os.environ, "DISPLAY": self.name}
+        return subprocess.run(["xdotool", "getdisplaygeometry"], env=environment, capture_output=True,
+                              check=False).stdout.decode().split() == self.size.split("x")
 
     def __exit__(self, *_):
         self.server.terminate()
@@ -53,8 +65,8 @@ class Game:
         environment |= {"DISPLAY": display.name, "SDL_AUDIO_DRIVER": "dummy",
                         "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"} | variables
         with open(self.log, "w") as log:
-            self.process = subprocess.Popen([self.program, "--disc", disc], env=environment, stdout=log,
-                                            stderr=subprocess.STDOUT)
+            self.process = subprocess.Popen([self.program, "--disc", disc], cwd=self.program.parent, env=environment,
+                                            stdout=log, stderr=subprocess.STDOUT)
 
     def stop(self):
         self.process.terminate()

@@ -62,6 +62,7 @@
     F(StencilFunc)                                                                                           \
     F(StencilMask)                                                                                           \
     F(StencilOp)                                                                                             \
+    F(TexImage3D)                                                                                            \
     F(TexImage2D)                                                                                            \
     F(TexParameteri)                                                                                         \
     F(TexSubImage2D)                                                                                         \

@@ -12,6 +12,8 @@ struct GlHost {
     void (*window_size)(i32* width, i32* height); // in pixels
     float (*window_density)();                    // pixels a unit of window positions
     void (*swap)();
+    double (*seconds)(); // of a clock that never goes back
+    void (*wait_until)(double seconds);
 };
 
 // After gpu_init and set_internal_scale. 0 = this machine's OpenGL can't do it, and the software renderer

@@ -142,6 +142,7 @@ int gl_init(const GlHost& host) {
 static void report_stats() {
     if (!env_flag("PSX_RUNTIME_PERF_DIAG", 0) || !gl_present_count) return;
     const auto a_frame = [](u64 count) { return (double)count / (double)gl_present_count; };
+    printf("vantrel: GL showed %llu pictures\n", (unsigned long long)gl_present_count);
     printf("vantrel: GL a frame: %.3f batches, %.3f of one blended primitive, %.3f texture packs, %.3f "
            "read-backs, %.3f "
            "uploads\n",

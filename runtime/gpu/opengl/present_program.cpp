@@ -1,7 +1,10 @@
 #include "gpu/opengl/present_program.h"
 
+#include "gpu/crt_colours.h"
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/state.h"
+
+#include <initializer_list>
 
 static const char* const vertex_source = R"(#version 330 core
 uniform vec4 u_uv_rect;
@@ -19,6 +22,8 @@ static const char* const fragment_source = R"(#version 330 core
 noperspective in vec2 v_uv;
 noperspective in float v_down;
 uniform sampler2D u_tex;
+uniform sampler3D u_colours; // by red, green and blue in 32 steps each
+uniform int u_television;
 uniform vec4 u_bounds;
 uniform vec2 u_tex_size, u_sharp_scale;
 uniform int u_sharp, u_fxaa;
@@ -93,6 +98,7 @@ void main() {
     vec2 px = 1.0 / u_tex_size;
     if (u_sharp < 2 && u_fxaa != 0) colour.rgb = smooth_edges(colour.rgb, px);
     if (u_sharp < 2 && u_sharpen > 0.0) colour.rgb = sharpen(colour.rgb, px);
+    if (u_television != 0) colour.rgb = texture(u_colours, (colour.rgb * (255.0 / 8.0) + 0.5) / 32.0).rgb;
     // Lines that are no more than a pixel high have no room for a gap.
     float gate = clamp(u_scanline_scale - 1.0, 0.0, 1.0);
     if (u_scanline_strength > 0.0)
@@ -104,23 +110,48 @@ void main() {
 
 static GLuint program;
 static struct {
-    GLint uv, bounds, size, scale, filter, gamma, fxaa, sharpen, scanlines, lines, line_height;
+    GLint uv, bounds, size, scale, filter, gamma, fxaa, sharpen, scanlines, lines, line_height, television;
 } at;
+static GLuint television_colours;
+static const CrtColorTable* television_table; // what the texture holds
 
 bool gl_build_present_program() {
     program = gl_build_program(vertex_source, fragment_source);
     if (!program) return false;
     const auto find = [](const char* name) { return gl.GetUniformLocation(program, name); };
-    at = {find("u_uv_rect"),        find("u_bounds"),        find("u_tex_size"),
-          find("u_sharp_scale"),    find("u_sharp"),         find("u_gamma"),
-          find("u_fxaa"),           find("u_sharpen"),       find("u_scanline_strength"),
-          find("u_scanline_lines"), find("u_scanline_scale")};
+    at = {find("u_uv_rect"),        find("u_bounds"),         find("u_tex_size"),
+          find("u_sharp_scale"),    find("u_sharp"),          find("u_gamma"),
+          find("u_fxaa"),           find("u_sharpen"),        find("u_scanline_strength"),
+          find("u_scanline_lines"), find("u_scanline_scale"), find("u_television")};
+    gl_use_program(program);
+    gl.Uniform1i(find("u_colours"), UNIT_COLOURS);
     gl_use_program(program);
     gl.Uniform1i(find("u_tex"), UNIT_PICTURE);
     return true;
 }
 
-void gl_delete_present_program() { gl.DeleteProgram(program); }
+void gl_delete_present_program() {
+    gl.DeleteTextures(1, &television_colours);
+    television_colours = 0;
+    television_table = nullptr;
+    gl.DeleteProgram(program);
+}
+
+void gl_set_television_colours(const CrtColorTable* table) {
+    if (table == television_table) return;
+    television_table = table;
+    if (!table) return;
+    gl_use_texture(UNIT_COLOURS, 0); // makes the unit current
+    if (!television_colours) gl.GenTextures(1, &television_colours);
+    gl.BindTexture(GL_TEXTURE_3D, television_colours);
+    for (const GLenum side : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T, GL_TEXTURE_WRAP_R})
+        gl.TexParameteri(GL_TEXTURE_3D, side, GL_CLAMP_TO_EDGE);
+    for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+        gl.TexParameteri(GL_TEXTURE_3D, filter, GL_LINEAR);
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    gl.TexImage3D(GL_TEXTURE_3D, 0, GL_RGB8, 32, 32, 32, 0, GL_RGB, GL_UNSIGNED_BYTE, table->entries);
+    gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
+}
 
 void gl_draw_picture(GLuint texture, const GlPicture& p) {
     gl_set_blend(p.transparent ? BLEND_OVER : NO_BLEND);
@@ -139,5 +170,6 @@ void gl_draw_picture(GLuint texture, const GlPicture& p) {
     gl.Uniform1f(at.scanlines, p.scanlines);
     gl.Uniform1f(at.lines, p.lines);
     gl.Uniform1f(at.line_height, p.line_height);
+    gl.Uniform1i(at.television, p.television && television_table);
     gl_draw_everywhere();
 }

@@ -17,8 +17,10 @@ struct GlPicture {
     bool fxaa;
     float sharpen;
     float scanlines, lines, line_height; // strength (0 = none), how many there are, window pixels each
+    bool television;                     // the colours of gl_set_television_colours
 };
 
 bool gl_build_present_program();
 void gl_delete_present_program();
-void gl_draw_picture(GLuint texture, const GlPicture& picture); // over the whole view, blending off
+void gl_set_television_colours(const struct CrtColorTable* table); // null = the plain ones
+void gl_draw_picture(GLuint texture, const GlPicture& picture);    // over the whole view, blending off

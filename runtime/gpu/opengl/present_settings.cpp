@@ -15,17 +15,18 @@ template <typename Value> static void change(Value& setting, Value value) {
 static float unit(float value) { return std::isfinite(value) ? std::clamp(value, 0.0f, 1.0f) : 0; }
 
 void gl_set_present_filter(u32 filter) {
-    if (filter <= 3) settings.present_filter = filter;
+    if (filter <= 3) change(settings.present_filter, filter);
 }
 
 void gl_set_display_aspect(i32 num, i32 den) {
     const bool valid = num > 0 && den > 0;
-    settings.aspect_num = valid ? num : 4, settings.aspect_den = valid ? den : 3;
+    change(settings.aspect_num, valid ? num : 4);
+    change(settings.aspect_den, valid ? den : 3);
 }
 
 void gl_set_scanlines(bool on, float strength) {
-    settings.scanlines = on;
-    settings.scanline_strength = unit(strength);
+    change(settings.scanlines, on);
+    change(settings.scanline_strength, unit(strength));
 }
 
 void gl_set_gamma(float gamma) {
@@ -41,5 +42,5 @@ void gl_set_upscaler(i32 mode, float sharpness) {
 }
 
 void gl_set_sharpen(float amount) { change(settings.sharpen, unit(amount)); }
-void gl_set_stretch(bool on) { settings.stretch = on; }
-void gl_set_fmv_fill(bool on) { settings.fmv_fill = on; }
+void gl_set_stretch(bool on) { change(settings.stretch, on); }
+void gl_set_fmv_fill(bool on) { change(settings.fmv_fill, on); }

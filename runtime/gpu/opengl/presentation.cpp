@@ -3,12 +3,15 @@
 #include "base/crosshair.h"
 #include "base/osd.h"
 #include "base/screenshots.h"
+#include "gpu/display.h"
 #include "gpu/gpu.h"
+#include "gpu/opengl/blending.h"
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/pipeline.h"
 #include "gpu/opengl/present_program.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/programs.h"
+#include "gpu/opengl/upscalers.h"
 #include "gpu/opengl/vram_copies.h"
 
 #include <algorithm>
@@ -24,7 +27,7 @@ struct PixelTexture {
     GLuint texture;
     i32 width, height;
 };
-static PixelTexture frame_pixels, overlay_pixels[OSD_ELEMENTS];
+static PixelTexture frame_pixels, overlay_pixels[OSD_ELEMENTS], bezel;
 
 // A part of a texture whose first row is the picture's top, in texels.
 struct Source {
@@ -43,11 +46,13 @@ static struct {
     bool smooth, fit43;
     i32 window_width, window_height;
     u32 redraws; // of the settings
+    const CrtColorTable* colours;
     i32 skipped; // frames since then that looked the same
 } shown;
 
 bool gl_create_presentation() {
     shown = {};
+    gl_init_upscalers();
     return gl_build_present_program();
 }
 
@@ -58,7 +63,10 @@ static void delete_pixels(PixelTexture& pixels) {
 
 void gl_delete_presentation() {
     delete_pixels(frame_pixels);
+    delete_pixels(bezel);
     for (PixelTexture& overlay : overlay_pixels) delete_pixels(overlay);
+    gl_delete_upscalers();
+    gl_delete_blending();
     gl_delete_present_program();
     shown = {};
 }
@@ -115,8 +123,11 @@ static GlPicture describe(const Source& source, const GlRect& target, i32 lines)
     return picture;
 }
 
-static void draw_source(const Source& source, const GlRect& target, const GlPicture& picture, bool linear) {
-    gl_draw_to(0, target);
+// Where a picture is drawn: the window, or a texture whose first row is then the picture's top as well.
+static void draw_source(const Source& source, const GlRect& target, GlPicture picture, bool linear,
+                        GLuint framebuffer = 0) {
+    if (framebuffer) std::swap(picture.uv[1], picture.uv[3]);
+    gl_draw_to(framebuffer, target);
     gl_use_texture(UNIT_PICTURE, source.texture);
     for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
         gl.TexParameteri(GL_TEXTURE_2D, filter, linear ? GL_LINEAR : GL_NEAREST);
@@ -133,26 +144,67 @@ static void upload_pixels(PixelTexture& to, const u32* pixels, i32 width, i32 he
     to.width = width, to.height = height;
 }
 
+// Beside the picture stands the player's artwork.
+static void draw_bezel(Window window, const GlRect& target) {
+    if (!bezel.texture || (target.w >= window.width && target.h >= window.height)) return;
+    const Source source = {bezel.texture, bezel.width, bezel.height, 0, 0, bezel.width, bezel.height};
+    const GlRect everywhere = {0, 0, window.width, window.height};
+    draw_source(source, everywhere, describe(source, everywhere, bezel.height), true);
+}
+
+int gl_set_bezel_image(const u32* pixels, i32 width, i32 height) {
+    if (!gl_ready) return 0;
+    delete_pixels(bezel);
+    gl_present_settings.redraws++;
+    if (pixels && width > 0 && height > 0) upload_pixels(bezel, pixels, width, height);
+    return 1;
+}
+
+// Replaces the source by one of the target's size. False: it is to be scaled plainly.
+static bool upscale(Source& source, const GlRect& target, const GlPicture& picture) {
+    GLuint framebuffer;
+    const bool enlarges = source.w < target.w || source.h < target.h;
+    if (!settings.upscaler || !enlarges || !gl_upscaler_input(source.w, source.h, &framebuffer)) return false;
+    const GlRect whole = {0, 0, source.w, source.h};
+    GlPicture input = describe(source, whole, source.h);
+    input.fxaa = picture.fxaa, input.sharpen = picture.sharpen;
+    draw_source(source, whole, input, false, framebuffer);
+    const GLuint result = gl_run_upscaler((i32)settings.upscaler, source.w, source.h, target.w, target.h,
+                                          settings.upscaler_sharpness);
+    if (result) source = {result, target.w, target.h, 0, 0, target.w, target.h};
+    return result != 0;
+}
+
 static void draw_picture(Window window) {
     GlRect target = fit_display(window, shown.fit43);
-    const Source& source = shown.source;
+    Source source = shown.source;
     if (shown.lines < 192) { // a letterboxed movie isn't blown up
         const i32 height = std::max((i32)((i64)shown.lines * target.h / 240), 1);
         target.y += (target.h - height) / 2;
         target.h = height;
     }
     target.w = std::max((i32)((float)target.w * shown.share), 1);
+    draw_bezel(window, target);
+
     GlPicture picture = describe(source, target, shown.lines);
-    picture.gamma = settings.gamma;
-    picture.fxaa = settings.fxaa;
-    picture.sharpen = settings.sharpen;
-    picture.scanlines = settings.scanlines ? settings.scanline_strength : 0;
-    bool linear = shown.smooth;
-    if (std::min(picture.scale[0], picture.scale[1]) < 0.8f) { // plain sampling would leave pixels out
+    const bool shrinks =
+        std::min(picture.scale[0], picture.scale[1]) < 0.8f; // plain sampling would leave pixels out
+    picture.fxaa = settings.fxaa && !shrinks;
+    picture.sharpen = shrinks ? 0 : settings.sharpen;
+    bool linear = shown.smooth || shrinks;
+    if (shrinks)
         picture.filter = FILTER_AREA;
-        linear = true;
-    } else if (shown.kind == shown.PIXELS && linear && settings.present_filter >= 2)
+    else if (shown.kind == shown.PIXELS && linear && settings.present_filter >= 2)
         picture.filter = settings.present_filter == 2 ? FILTER_SHARP_BILINEAR : FILTER_BICUBIC;
+    else if (shown.kind == shown.DISPLAY && upscale(source, target, picture)) {
+        picture = describe(source, target, shown.lines);
+        linear = false;
+    }
+    picture.gamma = settings.gamma;
+    picture.scanlines = settings.scanlines ? settings.scanline_strength : 0;
+    picture.television = shown.kind == shown.DISPLAY;
+    shown.colours = display_colour_table();
+    gl_set_television_colours(shown.colours);
     draw_source(source, target, picture, linear);
 }
 
@@ -231,42 +283,62 @@ void gl_present_last_frame() {
 }
 
 // Now and then it is shown all the same: another window may have lain over this one.
-static bool looks_the_same(const GlRect& display, Window window) {
+static bool looks_the_same(const GlRect& display, bool smooth, bool fit43, Window window) {
     constexpr i32 SKIPS = 30;
-    return shown.kind == shown.DISPLAY && shown.display == display && shown.window_width == window.width &&
-           shown.window_height == window.height && shown.redraws == settings.redraws && !osd_is_active() &&
-           !screenshot_pending() && !gl_vram_rect_dirty(display.x, display.y, display.w, display.h) &&
-           ++shown.skipped < SKIPS;
+    const bool same_way = shown.smooth == smooth && shown.fit43 == fit43 &&
+                          shown.redraws == settings.redraws && shown.colours == display_colour_table();
+    const bool same_window = shown.window_width == window.width && shown.window_height == window.height;
+    return shown.kind == shown.DISPLAY && shown.display == display && same_way && same_window &&
+           !osd_is_active() && !screenshot_pending() &&
+           !gl_vram_rect_dirty(display.x, display.y, display.w, display.h) && ++shown.skipped < SKIPS;
 }
 
 // The sharpest surface that holds the display.
-static Source display_source(const GlRect& display) {
-    const GlSurface* surface =
+static const GlSurface& display_surface(const GlRect& display) {
+    const GlSurface* window =
         gl_hires_window ? gl_hires_window_for_span(display.x, display.x + display.w) : nullptr;
-    if (!surface) surface = &gl_vram_surface;
-    const i32 s = surface->scale;
-    return {surface->texture, surface->columns * s, VRAM_HEIGHT * s, (display.x - surface->first_column) * s,
-            display.y * s,    display.w * s,        display.h * s};
+    return window ? *window : gl_vram_surface;
+}
+
+// While the next frame is due the window shows this one and the last, blended.
+static void blend_display(const GlSurface& surface, bool changed) {
+    const Source& source = shown.source;
+    const i32 keys[2] = {shown.display.x, shown.display.y};
+    gl_blend_capture(surface.framebuffer, {source.x, source.y, source.w, source.h}, keys, changed);
+    shown.source = {0, source.w, source.h, 0, 0, source.w, source.h};
+    gl_present_blended([](GLuint texture) {
+        shown.source.texture = texture;
+        gl_present_last_frame();
+    });
 }
 
 void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit43) {
     const GlRect display = {x, y, std::min(width, VRAM_WIDTH - x), std::min(height, VRAM_HEIGHT - y)};
     if (!gl_ready || display.w < 1 || display.h < 1) return;
     gl_sync_vram();
-    if (looks_the_same(display, window_size())) return;
+    const bool blends = gl_frame_blending_active(), changed = gl_vram_rect_dirty(x, y, width, height);
+    if (!blends && looks_the_same(display, smooth, fit43, window_size())) return;
     gl_clear_dirty_tiles(display.x, display.y, display.w, display.h);
+    const GlSurface& surface = display_surface(display);
+    const i32 s = surface.scale;
     shown.kind = shown.DISPLAY;
     shown.display = display;
-    shown.source = display_source(display);
+    shown.source = {
+        surface.texture, surface.columns * s, VRAM_HEIGHT * s, (display.x - surface.first_column) * s,
+        display.y * s,   display.w * s,       display.h * s};
     shown.lines = display.h;
     shown.share = 1;
     shown.smooth = smooth, shown.fit43 = fit43;
-    gl_present_last_frame();
+    if (blends)
+        blend_display(surface, changed);
+    else
+        gl_present_last_frame();
 }
 
 void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int fit43, i32 content_width) {
     if (!gl_ready || width < 1 || height < 1) return;
     const i32 columns = content_width > 0 ? std::min(content_width, width) : width;
+    gl_reset_blending();
     upload_pixels(frame_pixels, pixels, width, height);
     shown.kind = shown.PIXELS;
     shown.source = {frame_pixels.texture, width, height, 0, 0, columns, height};
@@ -277,6 +349,7 @@ void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int f
 }
 
 void gl_present_black() {
+    gl_reset_blending();
     shown.kind = shown.BLACK;
     gl_present_last_frame();
 }

@@ -240,27 +240,36 @@ static GLuint compile(GLenum kind, const char* source) {
     return 0;
 }
 
+static GLuint link(GLuint first, GLuint second) {
+    GLuint program = gl.CreateProgram();
+    for (const GLuint shader : {first, second})
+        if (shader) gl.AttachShader(program, shader);
+    gl.LinkProgram(program);
+    GLint linked = 0;
+    gl.GetProgramiv(program, GL_LINK_STATUS, &linked);
+    if (!linked) {
+        char log[1024] = "";
+        gl.GetProgramInfoLog(program, sizeof log, nullptr, log);
+        printf("vantrel: GL program link failed: %s\n", log);
+        gl.DeleteProgram(program);
+        program = 0;
+    }
+    gl.DeleteShader(first);
+    gl.DeleteShader(second);
+    return program;
+}
+
 GLuint gl_build_program(const char* vertex_source, const char* fragment_source) {
     const GLuint vertex = compile(GL_VERTEX_SHADER, vertex_source);
     const GLuint fragment = vertex ? compile(GL_FRAGMENT_SHADER, fragment_source) : 0;
-    GLuint program = 0;
-    if (fragment) {
-        program = gl.CreateProgram();
-        gl.AttachShader(program, vertex);
-        gl.AttachShader(program, fragment);
-        gl.LinkProgram(program);
-    }
+    if (fragment) return link(vertex, fragment);
     gl.DeleteShader(vertex);
-    gl.DeleteShader(fragment);
-    if (!program) return 0;
-    GLint linked = 0;
-    gl.GetProgramiv(program, GL_LINK_STATUS, &linked);
-    if (linked) return program;
-    char log[1024] = "";
-    gl.GetProgramInfoLog(program, sizeof log, nullptr, log);
-    printf("vantrel: GL program link failed: %s\n", log);
-    gl.DeleteProgram(program);
     return 0;
+}
+
+GLuint gl_build_compute_program(const char* source) {
+    const GLuint shader = compile(GL_COMPUTE_SHADER, source);
+    return shader ? link(shader, 0) : 0;
 }
 
 static void read_from(GLuint program, const char* sampler, GlUnit unit) {

@@ -7,6 +7,7 @@
 
 // 0 when it doesn't build; the driver's words are printed then.
 GLuint gl_build_program(const char* vertex_source, const char* fragment_source);
+GLuint gl_build_compute_program(const char* source); // needs OpenGL 4.3
 
 // Which fragments a pass keeps, by the mask bit of the texel or pixel they come from.
 enum GlTexels { ALL_TEXELS, UNMASKED_TEXELS, MASKED_TEXELS };
@@ -47,7 +48,7 @@ bool gl_build_programs();
 void gl_delete_programs();
 
 // What the programs read from, by texture unit.
-enum GlUnit { UNIT_WORDS, UNIT_SURFACE, UNIT_PICTURE, UNIT_EXTRA };
+enum GlUnit { UNIT_WORDS, UNIT_SURFACE, UNIT_PICTURE, UNIT_EXTRA, UNIT_COLOURS };
 
 // A triangle that covers the whole target, for three vertices without attributes.
 extern const char* const full_screen_vertex_source;

@@ -1,6 +1,6 @@
 #include "gpu/opengl/state.h"
 
-static constexpr u32 UNITS = 4;
+static constexpr u32 UNITS = 5;
 
 static struct {
     GLuint framebuffer, read_framebuffer, program, vertices, textures[UNITS];

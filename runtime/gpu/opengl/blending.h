@@ -1,0 +1,36 @@
+// Pictures between the game's own, for displays that refresh more often: the last two frames are kept, and
+// while the next one is due the window shows them blended, the newer one ever stronger.
+#pragma once
+
+#include "base/types.h"
+
+struct GlRect;
+
+enum GlBlendMode { BLEND_LINEAR, BLEND_BY_CHANGE, BLEND_HOLD }; // the second one jumps where much has changed
+
+// present_rate 0: as often as the display refreshes. Says whether it is on now.
+void gl_configure_frame_blending(int enabled, int mode, double host_hz, double present_rate,
+                                 double guest_fps);
+void gl_set_static_screen(int on);         // a still picture, or frames that come as fast as they can
+void gl_set_flip_aware_blending(int mode); // 1: over as many frames as the game takes for a new picture
+int gl_frame_blending_active();
+
+struct GlFrameBlendingStats {
+    u64 captures, repeated, presents;
+    u32 frames_per_change;
+};
+extern GlFrameBlendingStats gl_blending_stats;
+
+void gl_reset_blending(); // the last frames are no longer what the next one follows
+void gl_delete_blending();
+
+// Takes the part of a surface that is displayed. `keys` change with every new picture of the game, as does
+// `changed`.
+void gl_blend_capture(u32 framebuffer, const GlRect& area, const i32 (&keys)[2], bool changed);
+// Lasts until the next frame is due. show(texture) puts a picture of the captured size into the window.
+void gl_present_blended(void (*show)(u32 texture));
+
+// Whether intermediate pictures that the game itself draws would be taken: 0 yes, 1 blending is off, 2
+// refused, 6 no frame yet.
+int gl_render_pass_refusal();
+void gl_set_render_pass_refuse(int on);
