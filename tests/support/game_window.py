@@ -64,9 +64,22 @@ class Game:
         environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "SDL_"))}
         environment |= {"DISPLAY": display.name, "SDL_AUDIO_DRIVER": "dummy",
                         "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"} | variables
+        self.display = display
         with open(self.log, "w") as log:
             self.process = subprocess.Popen([self.program, "--disc", disc], cwd=self.program.parent, env=environment,
                                             stdout=log, stderr=subprocess.STDOUT)
+
+    def hold(self, key):
+        """Presses a key of the display's keyboard in the game's window and keeps it down."""
+        xdotool = ["env", "DISPLAY=" + self.display.name, "xdotool"]
+
+        def window():
+            return subprocess.run([*xdotool, "search", "--name", "Pindle"], check=False, capture_output=True,
+                                  text=True).stdout.split()
+        subprocess.run([*xdotool, "windowfocus", "--sync", wait_until(window, "the window")[0], "keydown", key], check=True)
+
+    def release(self, key):
+        subprocess.run(["env", "DISPLAY=" + self.display.name, "xdotool", "keyup", key], check=True)
 
     def stop(self):
         self.process.terminate()

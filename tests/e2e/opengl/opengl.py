@@ -21,16 +21,27 @@ def sharp_steps(pixels):
 
 def race(display, scale):
     game = Game(source, f"{out}/race_{scale}x", f'[video]\nrenderer = "opengl"\nsupersampling = {scale}\nwindow_width = {WIDTH}\n')
-    game.start(display, disc)
+    game.start(display, disc, PSX_FAST_FORWARD_SPEED="max")
+    game.hold("Tab")  # left alone for a while, the game plays by itself
 
     def on_the_road():
         pixels = display.grab(f"{out}/race_{scale}x.png")
         grey = sum(pixels[i] == pixels[i + 1] == pixels[i + 2] and 50 < pixels[i] < 130 for i in range(0, len(pixels), 30))
         return grey > len(pixels) / 30 / 8 and pixels
     pixels = wait_until(on_the_road, "the race")
+    game.release("Tab")
     log = game.stop()
     assert f"GL GPU pipeline ready (internal scale {scale}x," in log, game.log
     return sharp_steps(pixels)
+
+
+def lesser_cards(display):
+    """An older graphics card goes without upscalers; without a usable one the software renderer plays."""
+    for version, line in ("3.3", "upscalers need OpenGL 4.3 (have 3.3)"), ("3.0", "GL context creation failed"):
+        game = Game(source, f"{out}/opengl_{version}", '[video]\nrenderer = "opengl"\nwindow_width = 640\n')
+        game.start(display, disc, MESA_GL_VERSION_OVERRIDE=version)
+        wait_until(lambda: any(display.grab(f"{out}/opengl_{version}.png")), "a picture")
+        assert line in game.stop(), game.log
 
 
 def card():
@@ -66,6 +77,7 @@ def random_packets():
 os.makedirs(out, exist_ok=True)
 with Display(WIDTH, HEIGHT) as screen:
     console, sharp = race(screen, 1), race(screen, 4)
+    lesser_cards(screen)
 print(f"race: {console} sharp steps at 1x, {sharp} at 4x")
 assert sharp > 2 * console, "four times the resolution looks no sharper"
 card()

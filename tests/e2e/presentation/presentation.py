@@ -67,11 +67,11 @@ def race(display, name, seconds, keys=(), **variables):
     game.start(display, disc, LD_PRELOAD=rig, HOST_RIG_REFRESH="144", PSX_RUNTIME_PERF_DIAG="1", **variables)
     wait_until(lambda: "GL GPU pipeline ready" in game.log.read_text(), "the window")
     for key in keys:
-        xdotool = ["env", f"DISPLAY={display.name}", "xdotool"]
-        window = subprocess.run([*xdotool, "search", "--name", "Pindle"], check=True, capture_output=True, text=True).stdout
-        subprocess.run([*xdotool, "windowfocus", "--sync", window.split()[0], "keydown", key], check=True)
+        game.hold(key)
     time.sleep(seconds)
     display.grab(f"{out}/{name}.png")
+    for key in keys:
+        game.release(key)
     log = game.stop()
     pictures = int(re.search(r"vantrel: GL showed (\d+) pictures", log)[1])
     report = json.loads((game.program.parent / "psx_last_run_report.json").read_text())
