@@ -5,9 +5,12 @@
 #include "dash/overlays.h"
 #include "dash/sounds.h"
 
+#include "base/replace_file.h"
+
 #include <SDL.h>
 #include <algorithm>
 #include <filesystem>
+#include <fmt/format.h>
 
 namespace cvf::hub {
 
@@ -36,6 +39,7 @@ void App::Init() {
     art.Start();
     if (IsGame(options.hover)) home_tile = options.hover;
     if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
+    if (IsGame(options.test_download)) CheckGameUpdates(games[(size_t)options.test_download]->jobs);
     OpenFirstPage();
 }
 
@@ -57,8 +61,21 @@ void App::RefreshInstallStates() {
     }
 }
 
+bool App::TellTestResult(int index, const char* file_name) {
+    if (!IsGame(index) || JobRuns(index)) return false;
+    GameState& game = *games[(size_t)index];
+    PollGameJob(Catalog()[(size_t)index], game.jobs);
+    RefreshInstallStates();
+    const std::string text =
+        fmt::format("{}\nstate {}\nversion {}\n", game.jobs.message, game.install_state, Hub().version);
+    if (!replace_file(DataRoot() + "/" + file_name, text).empty() || game.jobs.error) status = 1;
+    return true;
+}
+
 bool App::Frame() {
     if (options.test_play >= 0 && !process.IsOurs()) return false;
+    if (TellTestResult(options.test_install, "install-test.txt")) return false;
+    if (TellTestResult(options.test_download, "download-test.txt")) return false;
     art.UploadPending();
     if (page != shown_page) dash::RestartSlideIn();
     shown_page = page;

@@ -82,6 +82,7 @@ class App {
     void Open(Page which);
     void OpenFirstPage();
     bool IsBusy() const;
+    bool TellTestResult(int game, const char* file_name); // once its job has ended
     void PollGame();
     void PollJobs();
 

@@ -41,7 +41,7 @@ void Art::Start() {
 
 void Art::UploadPending() {
     std::unique_lock lock(mutex);
-    if (pending.empty()) return;
+    if (pending.empty() || ImGui::GetFrameCount() < 3) return; // the page itself comes first
     const Pending picture = std::move(pending.back());
     pending.pop_back();
     lock.unlock();

@@ -14,6 +14,7 @@
 namespace cvf::hub {
 
 static const Uint64 rest_interval_ms = 50, away_interval_ms = 30, lively_ms = 500;
+static const Uint64 farewell_ms = 500;
 static const Uint64 click_guard_ms = 250; // the click that brings the window back presses nothing
 static const int frames_to_show = 3;      // until a change of the window is surely on the screen
 
@@ -23,7 +24,8 @@ struct Loop {
     bool quit = false;
     bool away = false;
     int owed_frames = frames_to_show;
-    size_t shown = 0; // what is on the screen
+    size_t shown = 0;       // what is on the screen
+    Uint64 silent_from = 0; // while away: when the sound device closes
     Uint64 lively_until = 0, clicks_count_from = 0, last_frame = 0;
 };
 
@@ -146,13 +148,17 @@ static Uint64 MovingInterval(SDL_Window* window) {
     return (Uint64)(850 / std::clamp(mode.refresh_rate ? mode.refresh_rate : 60, 30, 360));
 }
 
-// A game closes pads and sound here, so that they are its own.
+// A game closes pads and sound here, so that they are its own; the sound of its start may end.
 static void FollowAttention(Loop& loop) {
+    if (loop.away && loop.silent_from && SDL_GetTicks64() > loop.silent_from) {
+        ShutdownUiSounds();
+        loop.silent_from = 0;
+    }
     if (loop.screen.IsAway() == loop.away) return;
     loop.away = !loop.away;
     if (loop.away) {
         dash::StopInput();
-        ShutdownUiSounds();
+        loop.silent_from = SDL_GetTicks64() + farewell_ms;
         return;
     }
     dash::StartInput();
