@@ -16,8 +16,6 @@ static struct {
     double started_at = -1;
 } toast;
 
-static float Px(float units) { return units * Current().scale; }
-
 void ShowAchievementToast(const TextureRef& icon, std::string name, int points, bool chime,
                           int volume_percent) {
     toast = {icon, std::move(name), points, Now()};

@@ -39,4 +39,12 @@ void DrawBackdrop(Backdrop& backdrop, uint64_t key, float alpha, const std::func
     f.draw_list->AddImage(picture.texture, f.origin, f.corner, {0, 1}, {1, 0}, White((int)(alpha * 255)));
 }
 
+void DrawGameBackdrop(Backdrop& backdrop, const TextureRef& hero, float alpha) {
+    DrawBackdrop(backdrop, hero.texture, alpha, [&] {
+        Current().draw_list->AddRectFilled(Current().origin, Current().corner, IM_COL32(8, 8, 10, 255));
+        DrawPageImage(hero, 1, 0.72f);
+        DrawBackdropShade();
+    });
+}
+
 } // namespace cvf::hub::dash

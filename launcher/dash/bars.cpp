@@ -8,8 +8,6 @@
 
 namespace cvf::hub::dash {
 
-static float Px(float units) { return units * Current().scale; }
-
 std::string ClockText() {
     char text[16];
     const time_t now = std::time(nullptr);

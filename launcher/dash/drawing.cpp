@@ -8,7 +8,6 @@
 
 namespace cvf::hub::dash {
 
-static float Px(float units) { return units * Current().scale; }
 static int Alpha(float fraction) { return (int)(std::clamp(fraction, 0.0f, 1.0f) * 255); }
 
 ImU32 ColorWithAlpha(const ImVec4& color, float factor) {

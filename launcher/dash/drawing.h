@@ -45,6 +45,8 @@ struct Backdrop {
     uint64_t key = 0;
 };
 void DrawBackdrop(Backdrop& backdrop, uint64_t key, float alpha, const std::function<void()>& draw);
+void DrawGameBackdrop(Backdrop& backdrop, const TextureRef& hero,
+                      float alpha); // a wide picture, shaded for text
 
 // The ring glides from where it was in the last frame, so pages draw their rings in the same order.
 void StartFocusRings(); // of a new frame

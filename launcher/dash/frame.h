@@ -24,6 +24,7 @@ struct DashFrame {
 };
 
 const DashFrame& Current();
+inline float Px(float units) { return units * Current().scale; }
 
 void BeginFrame(const std::array<ImFont*, 3>& fonts); // a missing font is the one before it
 void EndFrame();

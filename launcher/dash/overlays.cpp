@@ -8,8 +8,6 @@
 
 namespace cvf::hub::dash {
 
-static float Px(float units) { return units * Current().scale; }
-
 static const double message_time = 5;
 
 struct MessageState {

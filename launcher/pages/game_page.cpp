@@ -26,8 +26,6 @@ static struct {
     std::vector<GamePageItem> rows[2]; // of the frame before, too, so that keys know how many there are
 } page;
 
-static float Px(float units) { return units * Current().scale; }
-
 static void Navigate(App& app) {
     if (page.visit != app.visit) page.row = page.column = 0;
     page.visit = app.visit;
@@ -38,15 +36,6 @@ static void Navigate(App& app) {
     GameJobs& jobs = app.games[(size_t)app.current_game]->jobs;
     if (Pressed(NavAction::x) && app.JobRuns(app.current_game) && jobs.kind != GameJobKind::Install)
         jobs.task.cancel = true;
-}
-
-static void DrawPageBackdrop(const App& app) {
-    const TextureRef& hero = app.art.games[(size_t)app.current_game].hero;
-    DrawBackdrop(page.backdrop, hero.texture, 1, [&] {
-        Current().draw_list->AddRectFilled(Current().origin, Current().corner, IM_COL32(8, 8, 10, 255));
-        DrawPageImage(hero, 1, 0.72f);
-        DrawBackdropShade();
-    });
 }
 
 static ImVec2 DrawHeading(const App& app) {
@@ -73,15 +62,6 @@ static void DrawButtons(App& app, ImVec2 at) {
     if (!app.HasPage(Page::GameSettings)) return;
     button("Settings", false, [&app, game] { app.OpenGameSettings(game, ""); });
     button("Saves and install", false, [&app, game] { app.OpenGameSettings(game, "Saves and install"); });
-}
-
-static void DrawState(const App& app, ImVec2 at) {
-    const GameJobs& jobs = app.games[(size_t)app.current_game]->jobs;
-    const bool works = app.JobRuns(app.current_game), failed = !works && jobs.error;
-    const ImU32 color = failed ? IM_COL32(255, 130, 120, 255) : White(works ? 216 : 168);
-    DrawText(Current().Body(), color, app.Texts(app.current_game).page_line, at, 15, 620);
-    if (works)
-        DrawProgressBar(white, {at.x, at.y + Px(28)}, {at.x + Px(420), at.y + Px(34)}, jobs.task.Progress());
 }
 
 static void DrawPanel(const Rect& panel, const std::string& label, const std::string& value,
@@ -166,11 +146,11 @@ void DrawGamePage(App& app) {
         return app.OpenGamePage((app.current_game + step + GameCount()) % GameCount());
     Navigate(app);
     for (auto& row : page.rows) row.clear();
-    DrawPageBackdrop(app);
+    DrawGameBackdrop(page.backdrop, app.art.games[(size_t)app.current_game].hero, 1);
     TopBar({"Home", Catalog()[(size_t)app.current_game].title}, false);
     const ImVec2 at = DrawHeading(app);
     DrawButtons(app, at);
-    DrawState(app, {at.x, at.y + Px(72)});
+    DrawStateLine(app, app.current_game, app.Texts(app.current_game).page_line, {at.x, at.y + Px(72)}, 15);
     DrawPanels(app);
     std::vector<Hint> hints = {{NavAction::a, "Select"}, {NavAction::b, "Back"}};
     const GameJobs& jobs = app.games[(size_t)app.current_game]->jobs;

@@ -32,8 +32,6 @@ static struct {
     double faded_at = -1;
 } home;
 
-static float Px(float units) { return units * Current().scale; }
-
 static void AddTiles(const App& app) {
     for (int i = 0; i < GameCount(); i++) home.tiles.push_back({HomeTileKind::Game, i});
     if (app.HasPage(Page::Projects)) home.tiles.push_back({HomeTileKind::Projects});
@@ -76,11 +74,7 @@ static void DrawBackdrops(const App& app) {
     const auto draw = [&](int index, float alpha) {
         HomeTile& tile = home.tiles[(size_t)index];
         const TextureRef hero = tile.game >= 0 ? app.art.games[(size_t)tile.game].hero : TextureRef();
-        DrawBackdrop(tile.backdrop, hero.texture, alpha, [&] {
-            Current().draw_list->AddRectFilled(Current().origin, Current().corner, IM_COL32(8, 8, 10, 255));
-            DrawPageImage(hero, 1, 0.72f);
-            DrawBackdropShade();
-        });
+        DrawGameBackdrop(tile.backdrop, hero, alpha);
     };
     const float shown = home.faded_at < 0 ? 1 : EaseOutCubic(home.faded_at, 0.4);
     if (shown < 1) draw(home.backdrop_before, 1);
@@ -112,13 +106,7 @@ static void DrawInformation(const App& app) {
         DrawText(f.Heavy(), white, game.title, at, 54);
         at.y += Px(76);
     }
-    const GameTexts texts = app.Texts(index);
-    const GameJobs& jobs = app.games[(size_t)index]->jobs;
-    const bool works = app.JobRuns(index), failed = !works && jobs.error;
-    const ImU32 color = failed ? IM_COL32(255, 130, 120, 255) : White(works ? 216 : 183);
-    DrawText(f.Body(), color, texts.home_line, at, 16, 560);
-    if (works)
-        DrawProgressBar(white, {at.x, at.y + Px(30)}, {at.x + Px(380), at.y + Px(36)}, jobs.task.Progress());
+    DrawStateLine(app, index, app.Texts(index).home_line, at, 16);
 }
 
 static void DrawGameTile(const App& app, const HomeTile& tile, const Rect& r) {

@@ -10,4 +10,7 @@ void DrawGamePage(App& app);
 
 void AddPages(App& app);
 
+// What goes on with a game, in red after a failure, with a bar below it while a job runs.
+void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at, float size);
+
 } // namespace cvf::hub

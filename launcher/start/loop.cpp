@@ -13,7 +13,7 @@
 
 namespace cvf::hub {
 
-static const Uint64 rest_interval_ms = 50, away_interval_ms = 30, lively_ms = 500;
+static const Uint64 rest_interval_ms = 50, away_interval_ms = 30, input_interval_ms = 8, lively_ms = 500;
 static const Uint64 farewell_ms = 500;
 static const Uint64 click_guard_ms = 250; // the click that brings the window back presses nothing
 static const int frames_to_show = 3;      // until a change of the window is surely on the screen
@@ -185,7 +185,7 @@ static void WaitForFrame(Loop& loop, bool drawing) {
                                               : lively ? moving
                                                        : rest_interval_ms);
         if (loop.quit || now >= due) return;
-        SDL_Delay((Uint32)std::min(due - now, (Uint64)8));
+        SDL_Delay((Uint32)std::min(due - now, drawing ? input_interval_ms : away_interval_ms));
     }
 }
 

@@ -17,6 +17,12 @@ def wait_until(what, condition, seconds=60):
         time.sleep(0.05)
 
 
+def processor_seconds(process):
+    """What a process has used until now."""
+    fields = pathlib.Path(f"/proc/{process.pid}/stat").read_text().rsplit(") ", 1)[1].split()
+    return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
+
+
 class Desktop:
     def __init__(self, out, width, height):
         self.out, self.size, self.programs = pathlib.Path(out), f"{width}x{height}", []

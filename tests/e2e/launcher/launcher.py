@@ -6,7 +6,7 @@ import subprocess
 import sys
 import time
 
-from desktop import Desktop, Pad, wait_until
+from desktop import Desktop, Pad, processor_seconds, wait_until
 
 program, rig, game_rig, install, build, out = map(pathlib.Path, sys.argv[1:])
 home = out / "home"
@@ -61,7 +61,13 @@ def to_the_race_and_back(desktop):
     launcher.pad.press("a")
     wait_until("the game", games)
     wait_until("the game's window", lambda: not launcher.has_focus())
-    time.sleep(15)
+    time.sleep(5)
+    before = processor_seconds(launcher.process)
+    time.sleep(10)
+    behind = processor_seconds(launcher.process) - before
+    print(f"the launcher behind the game uses {behind:.2f} s of 10")
+    if behind > 0.5:
+        fail("the launcher takes time from the game")
     launcher.picture("4_race")
     launcher.pad.set("start", True)  # still held when the launcher is back
     wait_until("the end of the game", lambda: not games())

@@ -1,0 +1,139 @@
+// What presses do to the rows of a list, case by case.
+#include "dash/input.h"
+#include "dash/overlays.h"
+#include "dash/rows.h"
+
+#include <gtest/gtest.h>
+
+using namespace cvf::hub::dash;
+
+struct CountingSettings : cvf::MemorySettings {
+    int saves = 0;
+    bool Save() override { return saves++, true; }
+};
+
+struct List : testing::Test {
+    CountingSettings store;
+    ListState state;
+    bool left_pending = false;
+
+    List() {
+        ImGui::CreateContext();
+        ImGuiIO& io = ImGui::GetIO();
+        io.DisplaySize = {1280, 720};
+        io.IniFilename = nullptr;
+        io.BackendFlags |= ImGuiBackendFlags_RendererHasTextures;
+        io.Fonts->AddFontDefault();
+    }
+    ~List() override { ImGui::DestroyContext(); }
+
+    // One frame with one press, or none; the list is 400 pixels high.
+    void Frame(const std::function<void(Rows&)>& add_rows, int press = -1) {
+        if (press >= 0) InjectPress((NavAction)press);
+        ImGui::GetIO().DeltaTime = 0.016f;
+        ImGui::NewFrame();
+        BeginFrame({});
+        {
+            Rows rows(state, true, &store, {100, 100}, {700, 500});
+            add_rows(rows);
+            left_pending = rows.left_pending;
+        }
+        EndFrame();
+        ImGui::EndFrame();
+    }
+};
+
+static const int up = (int)NavAction::up, down = (int)NavAction::down, left = (int)NavAction::left,
+                 right = (int)NavAction::right, a = (int)NavAction::a, x = (int)NavAction::x;
+
+TEST_F(List, SettingsFollowThePresses) {
+    const auto toggle = [](Rows& rows) { rows.ToggleSetting("", "", "key", true); };
+    const auto choice = [](Rows& rows) {
+        rows.ChoiceSetting("", "", "key", "b", {{"a", "A"}, {"b", "B"}, {"c", "C"}});
+    };
+    const auto number = [](Rows& rows) { rows.SliderIntSetting("", "", "key", 50, 0, 100, 15, "%d%%"); };
+    const auto fraction = [](Rows& rows) {
+        rows.SliderFloatSetting("", "", "key", "%.2f", 0.5f, 0, 1, 0.05f);
+    };
+    const struct {
+        std::function<void(Rows&)> row;
+        const char* before;
+        int press;
+        const char* after;
+        bool leaves_left; // for the page
+    } cases[] = {
+        {toggle, "on", a, "off", false},
+        {toggle, "on", right, "on", false},
+        {toggle, "off", right, "on", false},
+        {toggle, "off", x, "on", false},
+        {toggle, "on", left, "on", true},
+        {choice, "c", right, "c", false},
+        {choice, "c", a, "a", false},
+        {choice, "c", x, "b", false},
+        {choice, "a", left, "a", false},
+        {choice, "odd", right, "a", false},
+        {choice, "odd", left, "a", false},
+        {number, "50", left, "35", false},
+        {number, "95", right, "100", false},
+        {number, "5", left, "0", false},
+        {number, "5", x, "50", false},
+        {fraction, "0.50", left, "0.45", false},
+        {fraction, "0.98", right, "1.00", false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.before) + " and press " + std::to_string(each.press));
+        store.values["key"] = each.before;
+        store.saves = 0;
+        Frame(each.row);
+        EXPECT_EQ(store.saves, 0);
+        Frame(each.row, each.press);
+        EXPECT_EQ(store.values["key"], each.after);
+        EXPECT_EQ(store.saves, std::string(each.before) != each.after);
+        EXPECT_EQ(left_pending, each.leaves_left);
+    }
+}
+
+TEST_F(List, ReachesItsFirstAndLastWords) {
+    const std::string words(3000, 'w');
+    int links = 8;
+    const auto page = [&](Rows& rows) {
+        rows.Note("Before " + words, true);
+        for (int i = 0; i < links; i++) rows.Link("Link", "", "");
+        rows.Note("After " + words, true);
+    };
+    Frame(page);
+    for (int i = 0; i < 7; i++) Frame(page, down);
+    EXPECT_EQ(state.selected, 7);
+    const float last_row = state.scroll;
+    EXPECT_GT(last_row, 0);
+    for (int i = 0; i < 20; i++) Frame(page, down);
+    EXPECT_EQ(state.scroll, state.content_height - 400);
+    EXPECT_GT(state.scroll, last_row);
+    for (int i = 0; i < 30; i++) Frame(page, up);
+    EXPECT_EQ(state.selected, 0);
+    EXPECT_EQ(state.scroll, 0);
+    state.selected = 7;
+    links = 3;
+    Frame(page);
+    Frame(page);
+    EXPECT_EQ(state.selected, 2);
+}
+
+TEST_F(List, IsAtRestWhileAQuestionIsOpen) {
+    const auto link = [](Rows& rows) { rows.Link("One", "", ""), rows.Link("Two", "", ""); };
+    int answers = 0;
+    Confirm("Delete?", "All of it.", "Delete", [&] { answers++; });
+    Frame(link, a); // the press that has opened it
+    EXPECT_TRUE(ModalOpen());
+    Frame(link, down);
+    EXPECT_EQ(state.selected, 0);
+    Frame(link, a); // "Cancel" has the focus
+    EXPECT_FALSE(ModalOpen());
+    Confirm("Delete?", "All of it.", "Delete", [&] { answers++; });
+    Frame(link);
+    Frame(link, right);
+    Frame(link, a);
+    EXPECT_EQ(answers, 1);
+    Frame(link, down);
+    EXPECT_EQ(state.selected, 1);
+}
