@@ -32,7 +32,7 @@ static int ahead_of(const struct car* car, const struct car* other, int* right) 
 
 static enum mood mood_of(const struct race* race, const struct car* car) {
     if (car->touched) return TOUCHED;
-    if (abs(course[((car->place >> 8) + 3) % COURSE_POINTS].bend) > 95 && car->speed > 620) return BRAKING;
+    if (abs(course[((car->place >> 8) + 3) % COURSE_POINTS].bend) > 70 && car->speed > 740) return BRAKING;
     for (int i = 0; i < CARS; i++) {
         const struct car* other = &race->cars[i];
         int right;
@@ -57,10 +57,10 @@ static void drive(struct race* race, struct car* car, struct driver* driver, int
     default: lane += (int)(race_random() >> 27) - 16; break;
     }
     const int bend = course[((car->place >> 8) + 1) % COURSE_POINTS].bend;
-    car_steer(car, (lane - car->aside) * 2 + bend * 2 * car->speed / TOP_SPEED);
+    car_steer(car, (lane - car->aside) * 2 + bend * 3 * car->speed / TOP_SPEED);
     car_move(car, throttle);
 }
 
 __attribute__((section(".start"))) void drive_rivals(struct race* race, int first) {
-    for (int i = first; i < CARS; i++) drive(race, &race->cars[i], &drivers[i], 800 - 24 * i);
+    for (int i = first; i < CARS; i++) drive(race, &race->cars[i], &drivers[i], 880 - 14 * i);
 }

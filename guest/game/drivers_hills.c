@@ -35,20 +35,20 @@ static int room_around(const struct race* race, const struct car* car) {
 
 static void drive(struct race* race, struct car* car, struct driver* driver) {
     const struct car* player = &race->cars[0];
-    int lane = 120 * (int)(car - player) - 240, pace = 740;
+    int lane = 120 * (int)(car - player) - 240, pace = 800;
     if (driver->steps_left-- <= 0) change_temper(driver);
     switch (driver->temper) {
-    case EAGER: pace = 830; break;
+    case EAGER: pace = 890; break;
     case BLOCKING: lane = player->aside; break;
     case WEAVING: lane = sine((int)race->steps * 50) / 16; break;
-    case TIRED: pace = 680; break;
+    case TIRED: pace = 740; break;
     case SHY: lane = room_around(race, car) < 600 ? (player->aside > 0 ? -300 : 300) : lane; break;
     default: break;
     }
     const int bend = course[((car->place >> 8) + 1) % COURSE_POINTS].bend;
-    const int sharp = abs(course[((car->place >> 8) + 3) % COURSE_POINTS].bend) > 100;
-    car_steer(car, (lane - car->aside) * 2 + bend * 2 * car->speed / TOP_SPEED);
-    car_move(car, sharp && car->speed > 640 ? -14 : car->speed < pace ? 10 : 0);
+    const int sharp = abs(course[((car->place >> 8) + 3) % COURSE_POINTS].bend) > 80;
+    car_steer(car, (lane - car->aside) * 2 + bend * 3 * car->speed / TOP_SPEED);
+    car_move(car, sharp && car->speed > 720 ? -14 : car->speed < pace ? 10 : 0);
 }
 
 __attribute__((section(".start"))) void drive_rivals(struct race* race, int first) {

@@ -69,7 +69,7 @@ void car_move(struct car* car, int throttle) {
     if (car->speed < 0) car->speed = 0;
 
     const int drift = point_of(car)->bend * car->speed / 1024;
-    car->aside = limited(car->aside + car->steer * car->speed / 9000 - drift * car->speed / 2400, 900);
+    car->aside = limited(car->aside + car->steer * car->speed / 9000 - drift * car->speed / 1900, 900);
     car->place += car->speed / 16;
     if (car->place >= LAP) {
         car->place -= LAP;
@@ -81,7 +81,7 @@ void car_move(struct car* car, int throttle) {
 /* Who lets go of the wheel is carried round gentle bends; sharp ones have to be steered, or taken slowly. */
 static void drive_player(u32 buttons) {
     struct car* car = &race.cars[0];
-    const int follow = limited(point_of(car)->bend * 3, 110);
+    const int follow = limited(point_of(car)->bend * 4, 170);
     const int wanted = buttons & BUTTON_LEFT ? -256 : buttons & BUTTON_RIGHT ? 256 : follow;
     car_steer(car, wanted);
     car_move(car, buttons & BUTTON_CROSS ? 10 : buttons & BUTTON_SQUARE ? -20 : -2);

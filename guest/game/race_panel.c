@@ -22,6 +22,7 @@ void race_draw_panel(void) {
     draw_time(260, 10, white, race.lap_steps);
     draw_glass(0, 256, 7, 56, 14, RGB(0, 0, 30));
 
+    if (race.state == RACE_GRID) return; /* the buttons are named there */
     draw_text(252, 216, white, "%d", car->speed / 4);
     draw_text(280, 216, yellow, "KM/H");
     draw_rectangle(0, 252, 226, car->speed / 16, 4, RGB(255, 160, 40));

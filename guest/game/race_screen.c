@@ -41,10 +41,12 @@ static void draw_centred(int y, int size, u32 colour, const char* text) {
 
 static void draw_countdown(void) {
     static const char* const numbers[] = {"3", "2", "1", "GO!"};
-    if (race.state == RACE_GRID)
+    if (race.state == RACE_GRID) {
+        draw_help("\1 GAS  \3 BRAKE  \7\10 STEER  START PAUSE");
         draw_centred(60, 5, yellow, numbers[(race.state_steps + STEPS_A_SECOND / 2) / STEPS_A_SECOND % 4]);
-    else if (race.state == RACE_DRIVING && race.state_steps < STEPS_A_SECOND)
+    } else if (race.state == RACE_DRIVING && race.state_steps < STEPS_A_SECOND) {
         draw_centred(60, 5, RGB(40, 128, 40), numbers[3]);
+    }
 }
 
 /* What the player chooses while everything stands still. */

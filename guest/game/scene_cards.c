@@ -13,10 +13,12 @@ static enum card_state state;
 static void list_files(void) {
     struct search_entry entry;
     file_count = 0, free_blocks = 15;
+    StartCARD2();
     for (struct search_entry* found = firstfile2("bu00:*", &entry); found; found = nextfile(&entry)) {
         free_blocks -= (int)(entry.size + 8191) / 8192;
         if (file_count < FILES_SHOWN) files[file_count++] = entry;
     }
+    StopCARD2();
 }
 
 static void draw_time(int x, int y, u32 steps) {

@@ -39,6 +39,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <getopt.h>
+#include <map>
 #include <string>
 #include <unistd.h>
 
@@ -62,6 +63,7 @@ const char* const USAGE =
     "  --paced          no faster than the console; writes how long each frame took (frame_times.h)\n"
     "  --scale N        draw N times as finely\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
+    "  --picture N:FILE writes what the screen shows in frame N; any number of times\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
 struct {
@@ -71,6 +73,7 @@ struct {
     i32 disc_speed = 1, scale = 1;
     u64 swap_frame = 0;
     std::string next_disc;
+    std::multimap<u64, std::string> pictures; // by frame
 } options;
 
 CpuContext machine;
@@ -153,6 +156,8 @@ void on_frame() {
     pad_script_frame(frame_number);
     copy_text();
     if (frame_number == options.swap_frame) swap_disc();
+    for (auto [wanted, end] = options.pictures.equal_range(frame_number); wanted != end; ++wanted)
+        write_display(wanted->second);
     if (whole_line_printed(options.until)) end_run("text printed", 0);
     if (exit_requested) end_run("signal", 1);
     if (frame_number >= options.frames)
@@ -222,6 +227,7 @@ void read_options(int count, char** values) {
                                    {"paced", no_argument, nullptr, 'P'},
                                    {"scale", required_argument, nullptr, 'S'},
                                    {"expect", required_argument, nullptr, 'e'},
+                                   {"picture", required_argument, nullptr, 'g'},
                                    {"out", required_argument, nullptr, 'o'},
                                    {}};
     for (int name; (name = getopt_long(count, values, "", names, nullptr)) != -1;) {
@@ -232,6 +238,12 @@ void read_options(int count, char** values) {
             char* path;
             options.swap_frame = strtoull(optarg, &path, 10);
             options.next_disc = fs::absolute(*path ? path + 1 : path);
+            break;
+        }
+        case 'g': {
+            char* path;
+            const u64 frame = strtoull(optarg, &path, 10);
+            options.pictures.emplace(frame, *path ? path + 1 : "picture.png");
             break;
         }
         case 'f': options.frames = strtoull(optarg, nullptr, 10); break;

@@ -1,31 +1,131 @@
-"""sample_game.py SAMPLE_RUN DISC FOLDER: plays the sample game from its disc compiled, interpreted and with exact
-interrupts. The race and the test scenes must come out the same, and the compiled runs must really have been compiled."""
+"""sample_game.py SAMPLE_RUN DISC FOLDER: plays the sample game from its disc.
+
+Two races are driven to their results and kept on a memory card, and every screen leaves a picture in FOLDER. Then a race
+and the scenes that calculate run compiled, interpreted and with exact interrupts: they must come out the same, and the
+compiled runs must really have been compiled."""
 import os
+import pathlib
 import re
+import shutil
 import subprocess
 import sys
 
-runner, disc, folder = sys.argv[1:]
+runner, disc = sys.argv[1:3]
+folder = pathlib.Path(sys.argv[3])
 modes = {"compiled": {}, "interpreted": {"PSX_FORCE_INTERP": "1"}, "precise": {"PSX_PRECISE_SLICE": "1"}}
-select_scenes = ["20 1", "400 1 select up", "420 1", "800 1 select right", "820 1", "1100 1 select down", "1120 1"]
 
 
-def play(name, frames, pads=(), until=()):
-    runs = {}
-    for mode, switches in modes.items():
-        out = os.path.join(folder, name + "_" + mode)
-        os.makedirs(out, exist_ok=True)
-        with open(os.path.join(out, "pads.txt"), "w") as script:
-            script.writelines(line + "\n" for line in pads)
-        command = [runner, "--frames", str(frames), "--pads", script.name, "--out", out, *until, disc]
-        runs[mode] = subprocess.Popen(command, env={**os.environ, **switches}, text=True, stdout=subprocess.PIPE,
-                                      stderr=subprocess.PIPE)
+class Script:
+    """What the player does on port 1 and which pictures are taken, frame by frame."""
+
+    def __init__(self):
+        self.frame, self.lines, self.pictures, self.held = 0, [], [], ""
+
+    def hold(self, buttons):
+        self.held = buttons
+        self.lines.append(f"{self.frame} 1 {buttons}")
+
+    def press(self, buttons):
+        self.lines.append(f"{self.frame} 1 {self.held} {buttons}")
+        self.lines.append(f"{self.frame + 8} 1 {self.held}")
+
+    def wait(self, frames):
+        self.frame += frames
+
+    def picture(self, name):
+        self.pictures += ["--picture", f"{self.frame}:{folder / name}.png"]
+
+    def start(self, name, *options, **switches):
+        out = folder / name
+        out.mkdir(parents=True, exist_ok=True)
+        (out / "pads.txt").write_text("\n".join(self.lines) + "\n")
+        command = [runner, "--frames", str(self.frame), "--pads", out / "pads.txt", "--out", out, *self.pictures, *options, disc]
+        return subprocess.Popen(command, env={**os.environ, **switches}, text=True, stdout=subprocess.PIPE,
+                                stderr=subprocess.PIPE)
+
+
+def finish(name, run):
+    text, end = run.communicate()
+    print(f"{name}: {end}")
+    assert run.returncode == 0, text
+    return text, int(re.search(r"(\d+) instructions interpreted", end)[1])
+
+
+def race(script):
+    """From the press that starts it to its result, with nothing but the accelerator."""
+    script.press("cross")
+    script.wait(200)
+    script.hold("cross")
+    script.wait(5600)
+
+
+def season():
+    script = Script()
+    script.wait(360)
+    script.picture("title")
+    script.wait(10)
+    script.press("cross")
+    script.wait(8)
+    script.picture("loading")
+    script.wait(152)
+    script.picture("countdown")
+    script.wait(80)
+    script.hold("cross")
+    script.wait(900)
+    script.picture("race")
+    script.press("start")
+    script.wait(60)
+    script.picture("pause")
+    script.press("start")
+    script.wait(5000)
+    script.picture("result")
+    script.hold("")
+    script.wait(20)
+    race(script)
+    script.picture("second_result")
+    script.hold("")
+    script.wait(20)
+    script.press("circle")
+    script.wait(60)
+    for _ in range(2):
+        script.press("down")
+        script.wait(20)
+    script.press("cross")
+    script.wait(240)
+    script.picture("memory_card")
+    return script
+
+
+# The button that starts each scene with SELECT, the frames until it has something to show, and until it has ended.
+scenes = {"compute": ("up", 100, 100), "picture": ("right", 60, 40), "disc": ("down", 300, 900), "cards": ("left", 200, 40),
+          "sound": ("triangle", 60, 440), "movie": ("circle", 360, 100), "texts": ("cross", 40, 40),
+          "textures": ("square", 60, 40), "input": ("l1", 40, 100), "tone": ("r1", 40, 40)}
+
+
+def tour(names, pictures):
+    script = Script()
+    script.wait(360)
+    for name in names:
+        button, shown, rest = scenes[name]
+        script.press("select " + button)
+        script.wait(shown)
+        if pictures:
+            script.picture(name)
+        if name == "input":
+            script.hold("start")
+            script.wait(90)
+            script.hold("")
+        elif name not in ("disc", "compute", "sound"):
+            script.press("circle")
+        script.wait(rest)
+    return script
+
+
+def compare(name, script):
+    runs = {mode: script.start(f"{name}_{mode}", **switches) for mode, switches in modes.items()}
     texts = {}
     for mode, run in runs.items():
-        texts[mode], end = run.communicate()
-        print(f"{name} {mode}: {end}")
-        assert run.returncode == 0, texts[mode]
-        interpreted = int(re.search(r"(\d+) instructions interpreted", end)[1])
+        texts[mode], interpreted = finish(f"{name} {mode}", run)
         assert (interpreted > 50000000) == (mode == "interpreted"), "not the code that should run"
     for mode in modes:
         assert texts[mode] == texts["compiled"], f"{mode}:\n{texts[mode]}\ncompiled:\n{texts['compiled']}"
@@ -33,6 +133,25 @@ def play(name, frames, pads=(), until=()):
     return texts["compiled"]
 
 
-assert len(re.findall(r"^step \d+ race ", play("race", 1400), re.M)) >= 4
-scenes = re.findall(r"^scene (\w+) ", play("scenes", 5000, select_scenes, ["--until", "scene disc"]), re.M)
-assert scenes == ["compute", "picture", "disc"], scenes
+shutil.rmtree(folder, ignore_errors=True)
+cards = folder / "cards"
+cards.mkdir(parents=True)
+played, toured = season().start("season", "--cards", cards), tour(scenes, True).start("tour")
+text, _ = finish("season", played)
+results = re.findall(r"^result place (\d) time (\d+) best lap (\d+)", text, re.M)
+print(results)
+assert len(results) == 2 and all(int(time) >= 3 * int(lap) > 0 for _, time, lap in results), text
+assert b"BEPDM-00001RACE" in (cards / "card1.mcd").read_bytes()
+text, _ = finish("tour", toured)
+assert re.findall(r"^scene (\w+) ", text, re.M) == list(scenes), text
+
+drive = Script()
+drive.wait(360)
+drive.press("right")  # the other course
+drive.wait(20)
+drive.press("cross")
+drive.wait(300)
+drive.hold("cross")
+drive.wait(700)
+assert len(re.findall(r"^step \d+ race ", compare("race", drive), re.M)) >= 5
+assert len(re.findall(r"^scene \w+ ", compare("scenes", tour(["compute", "picture", "movie"], False)), re.M)) == 3
