@@ -140,12 +140,12 @@ void sound_engine(int revolutions, int pulls) {
 }
 void sound_engine_off(void) { VOICE(ENGINE, VOLUME_LEFT) = VOICE(ENGINE, VOLUME_RIGHT) = 0; }
 
-void sound_beep(int pitch) { play(BEEP, BEEP_AT, pitch, 0x1800, 0x5FC58AFF); }
+/* Both are loud at once and then die away, in a tenth of a second or half of that. */
+void sound_beep(int pitch) { play(BEEP, BEEP_AT, pitch, 0x1800, 0xCB2580FF); }
 
-/* Noise that dies away at once. */
 void sound_bump(void) {
     SPU(SPU_NOISE) = 1 << BUMP;
-    play(BUMP, BEEP_AT, 0x1000, 0x1C00, 0x5FC088FF);
+    play(BUMP, BEEP_AT, 0x1000, 0x1C00, 0xCA2580FF);
 }
 
 void sound_tone(int on) {
