@@ -135,7 +135,7 @@ static enum choice show_result(void) {
 /* Until the line is crossed for the last time, or the player has had enough. */
 static enum choice drive(void) {
     race_start(RACE_GRID);
-    music_start(MUSIC_TRACK);
+    music_start(MUSIC_TRACK, MUSIC_BEHIND);
     while (race.state != RACE_FINISHED) {
         pads_read();
         if (pads[0].pressed & BUTTON_START) {

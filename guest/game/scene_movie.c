@@ -10,6 +10,7 @@
 #include "music.h"
 #include "pads.h"
 #include "scenes.h"
+#include "sound.h"
 
 #define MDEC_DATA REGISTER32(0x1F801820)
 #define MDEC_CONTROL REGISTER32(0x1F801824)
@@ -171,7 +172,7 @@ u32 scene_movie(void) {
     if (sector < 0 || !firstfile2(MOVIE_FILE, &entry)) return 0;
     gpu_sync();
     start_decoder();
-    music_pause(0);
+    SPU(SPU_CD_VOLUME) = SPU(SPU_CD_VOLUME + 2) = MUSIC_LOUD;
     start_reading((u32)sector);
     const u32 sum = play(entry.size / 2048 / PLACES_A_FRAME);
     stop_reading();

@@ -73,7 +73,7 @@ static void draw_music(void) {
 u32 scene_sound(void) {
     start_reverb();
     play_scale();
-    music_start(2);
+    music_start(2, MUSIC_LOUD);
     scene_hold(90, draw_music);
     const int music = captured_music();
     music_stop();

@@ -135,8 +135,8 @@ void sound_start(void) {
 }
 
 void sound_engine(int revolutions, int pulls) {
-    VOICE(ENGINE, PITCH) = (u16)(0x140 + revolutions * 3 / 8);
-    VOICE(ENGINE, VOLUME_LEFT) = VOICE(ENGINE, VOLUME_RIGHT) = pulls ? 0x1100 : 0x0B00;
+    VOICE(ENGINE, PITCH) = (u16)(0x140 + revolutions * 5 / 8);
+    VOICE(ENGINE, VOLUME_LEFT) = VOICE(ENGINE, VOLUME_RIGHT) = pulls ? 0x3800 : 0x2600;
 }
 void sound_engine_off(void) { VOICE(ENGINE, VOLUME_LEFT) = VOICE(ENGINE, VOLUME_RIGHT) = 0; }
 

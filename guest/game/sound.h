@@ -5,6 +5,7 @@
 #include "hardware.h"
 
 #define SPU(offset) REGISTER16(0x1F801C00 + (offset))
+#define SPU_CD_VOLUME 0x1B0 /* left, then right */
 
 void sound_make_waves(void); /* before sound_start */
 void sound_start(void);
