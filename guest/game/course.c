@@ -38,8 +38,7 @@ int direction(int x, int z) {
     return low;
 }
 
-static void ring(const struct course_services* services, int number, int point, int position[3]) {
-    const int angle = point * (FULL_TURN / COURSE_POINTS);
+static void ring(const struct course_services* services, int number, int angle, int position[3]) {
     position[0] = services->sine(angle) * 6;
     position[1] = 0;
     position[2] = services->sine(angle + FULL_TURN / 4) * 6;
@@ -54,10 +53,33 @@ static course_shape* load_shape(void) {
     return bytes > 0 ? (course_shape*)COURSE_CODE_ADDRESS : ring;
 }
 
-void course_build(int number) {
+/* Goes once around in short pieces and adds up their length, in 16ths. With a `length` it puts the points
+ * down on its way, at equal distances, everything scaled to what they need. */
+static int walk(course_shape* shape, int number, int length) {
     static const struct course_services services = {sine};
+    int last[3], here[3], walked = 0, placed = 0;
+    shape(&services, number, 0, last);
+    for (int angle = 8; angle <= FULL_TURN; angle += 8) {
+        shape(&services, number, angle & (FULL_TURN - 1), here);
+        const int x = here[0] - last[0], z = here[2] - last[2];
+        const int piece = square_root((u32)(x * x + z * z) << 8);
+        for (; length && placed < COURSE_POINTS && placed * (length / COURSE_POINTS) < walked + piece;
+             placed++) {
+            const int distance = length / COURSE_POINTS, part = placed * distance - walked;
+            struct course_point* point = &course[placed];
+            point->x = (16 * last[0] + 16 * x * part / piece) * POINT_DISTANCE / distance;
+            point->y = last[1] + (here[1] - last[1]) * part / piece;
+            point->z = (16 * last[2] + 16 * z * part / piece) * POINT_DISTANCE / distance;
+        }
+        walked += piece;
+        memcpy(last, here, sizeof last);
+    }
+    return walked;
+}
+
+void course_build(int number) {
     course_shape* shape = load_shape();
-    for (int i = 0; i < COURSE_POINTS; i++) shape(&services, number, i, &course[i].x);
+    walk(shape, number, walk(shape, number, 0));
     for (int i = 0; i < COURSE_POINTS; i++) {
         struct course_point* point = &course[i];
         const struct course_point* next = &course[(i + 1) % COURSE_POINTS];

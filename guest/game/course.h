@@ -6,6 +6,7 @@
 
 #define COURSES 2
 #define COURSE_POINTS 128 /* a power of two */
+#define POINT_DISTANCE 300
 #define LAP (COURSE_POINTS * 256)
 #define ROAD_HALF_WIDTH 420
 #define KERB_WIDTH 60
@@ -40,6 +41,6 @@ struct place course_place(int along, int aside);
 struct course_services {
     int (*sine)(int angle);
 };
-typedef void course_shape(const struct course_services* services, int number, int point, int position[3]);
+typedef void course_shape(const struct course_services* services, int number, int angle, int position[3]);
 
 #endif

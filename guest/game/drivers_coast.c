@@ -53,7 +53,7 @@ static void drive(struct race* race, struct car* car, struct driver* driver, int
     case PASSING_LEFT: lane = -260; break;
     case PASSING_RIGHT: lane = 260; break;
     case BRAKING: throttle = -12; break;
-    case TOUCHED: throttle = -4; break;
+    case TOUCHED: lane = car->aside, throttle = 10; break; /* away from whoever it was */
     default: lane += (int)(race_random() >> 27) - 16; break;
     }
     const int bend = course[((car->place >> 8) + 1) % COURSE_POINTS].bend;

@@ -104,7 +104,7 @@ static void touch(struct car* a, struct car* b) {
         if (behind->speed > front->speed) {
             const int speed = behind->speed;
             behind->speed = front->speed * 7 / 8;
-            front->speed = limited(speed, TOP_SPEED);
+            front->speed = speed;
         }
     } else {
         const int push = (CAR_WIDTH - abs(between)) / 2 + 4;

@@ -7,13 +7,14 @@
 
 #define CAMERA_BEHIND 600 /* along the course, 256 = one point */
 #define CAMERA_HEIGHT 300
-#define PITCH 80
+#define PITCH 80 /* downwards, on level ground */
 #define POINTS_AHEAD 28
-#define HORIZON 96
+#define MIDDLE 116  /* of the picture, where the camera looks */
 #define NEAREST 180 /* of the road, in front of the camera */
 #define FOCUS 256
 
 static struct place camera;
+static int horizon; /* its line on the screen */
 static struct matrix view;
 
 /* Colours of a course at its time of day. */
@@ -37,8 +38,8 @@ static const struct scenery {
 static const struct scenery* scenery;
 
 /* Looks along the heading and a little down; the screen's y runs downward. */
-static void set_view(int heading) {
-    const int s = sine(heading), c = cosine(heading), down = sine(PITCH), level = cosine(PITCH);
+static void set_view(int heading, int pitch) {
+    const int s = sine(heading), c = cosine(heading), down = sine(pitch), level = cosine(pitch);
     const struct matrix turned = {{{(s16)c, 0, (s16)-s},
                                    {(s16)(-down * s >> 12), (s16)-level, (s16)(-down * c >> 12)},
                                    {(s16)(level * s >> 12), (s16)-down, (s16)(level * c >> 12)}}};
@@ -93,18 +94,18 @@ static u32 project(const struct place* place, int* depth) {
 
 /* Wider than the screen, as everything is that lies behind the scene. */
 static void draw_sky(void) {
-    const int left = -160, right = SCREEN_WIDTH + 160, middle = HORIZON / 2;
+    const int left = -160, right = SCREEN_WIDTH + 160, middle = horizon / 2;
     const u32 upper[4] = {PAIR(left, 0), PAIR(right, 0), PAIR(left, middle), PAIR(right, middle)};
-    const u32 lower[4] = {PAIR(left, middle), PAIR(right, middle), PAIR(left, HORIZON + 20),
-                          PAIR(right, HORIZON + 20)};
+    const u32 lower[4] = {PAIR(left, middle), PAIR(right, middle), PAIR(left, horizon + 10),
+                          PAIR(right, horizon + 10)};
     const u32 above[4] = {scenery->zenith, scenery->zenith, scenery->sky, scenery->sky};
     const u32 below[4] = {scenery->sky, scenery->sky, scenery->haze, scenery->haze};
     draw_shaded_quad(DEPTHS - 1, upper, above);
     draw_shaded_quad(DEPTHS - 1, lower, below);
-    draw_rectangle(DEPTHS - 2, left, HORIZON + 4, right - left, SCREEN_HEIGHT, scenery->grass[0]);
+    draw_rectangle(DEPTHS - 2, left, horizon, right - left, SCREEN_HEIGHT, scenery->grass[0]);
     for (int i = 0; i < 12; i++) {
         const int x = (((i * 343 - camera.heading) & (FULL_TURN - 1)) - FULL_TURN / 2) / 3 + SCREEN_WIDTH / 2;
-        const int height = 18 + i * 37 % 25, foot = HORIZON + 6;
+        const int height = 18 + i * 37 % 25, foot = horizon + 2;
         if (!on_screen(x + 70) && !on_screen(x - 60)) continue;
         const u32 slope[4] = {PAIR(x, foot - height), PAIR(x + 70, foot), PAIR(x - 60, foot),
                               PAIR(x + 70, foot)};
@@ -342,17 +343,28 @@ static void draw_car(const struct car* car) {
     load_origin(0, 0, 0);
 }
 
+static int wrapped(int angle) { return ((angle + FULL_TURN / 2) & (FULL_TURN - 1)) - FULL_TURN / 2; }
+
+/* Behind the player, turned half-way toward the car, and tilted as the road rises or falls up to there. */
+static void place_camera(const struct car* player, int from) {
+    const struct place car = course_place(player->place, player->aside);
+    camera = course_place(from, player->aside * 3 / 4);
+    const int rise = car.y - camera.y, pitch = PITCH - rise * 5 / 8;
+    camera.heading += wrapped(direction(car.x - camera.x, car.z - camera.z) - camera.heading) / 2;
+    camera.y += CAMERA_HEIGHT + rise / 4;
+    horizon = MIDDLE - (sine(pitch) * FOCUS >> 12) + 14;
+    set_view(camera.heading, pitch);
+}
+
 void race_draw(void) {
     const struct car* player = &race.cars[0];
     const int from = (player->place - CAMERA_BEHIND) & (LAP - 1);
     scenery = &sceneries[race.course];
-    camera = course_place(from, player->aside * 3 / 4);
-    camera.y += CAMERA_HEIGHT;
-    set_view(camera.heading);
+    place_camera(player, from);
     load_matrix(&view);
     load_origin(0, 0, 0);
     GTE_SET_CONTROL(24, SCREEN_WIDTH / 2 << 16);
-    GTE_SET_CONTROL(25, (HORIZON + 20) << 16);
+    GTE_SET_CONTROL(25, MIDDLE << 16);
     GTE_SET_CONTROL(26, FOCUS);
     GTE_SET_CONTROL(30, 4096 / 64); /* the mean of four depths in 16ths */
     draw_sky();
