@@ -108,6 +108,10 @@ def tour(names, pictures):
     for name in names:
         button, shown, rest = scenes[name]
         script.press("select " + button)
+        if name == "input":
+            script.wait(10)
+            script.lines += [f"{script.frame} 1 analog 40 200 128 230", f"{script.frame} 1 l2 r2 square up",
+                             f"{script.frame} 2 gun 281 136", f"{script.frame} 2 circle"]
         script.wait(shown)
         if pictures:
             script.picture(name)
