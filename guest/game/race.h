@@ -43,6 +43,7 @@ u32 race_checksum(void);
 void race_view_start(void);
 void race_draw(void);
 void race_draw_panel(void);
+void race_draw_time(int x, int y, u32 colour, int steps); /* 0 = none yet */
 
 /* What the drivers' code calls. */
 void car_steer(struct car* car, int wanted); /* -256 to 256 */

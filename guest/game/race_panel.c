@@ -5,9 +5,12 @@
 
 static const u32 white = RGB(128, 128, 128), yellow = RGB(128, 120, 20);
 
-static void draw_time(int x, int y, u32 colour, int steps) {
-    const int tenths = steps / (STEPS_A_SECOND / 10);
-    draw_text(x, y, colour, "%d:%02d.%d", tenths / 600, tenths / 10 % 60, tenths % 10);
+void race_draw_time(int x, int y, u32 colour, int steps) {
+    const int hundredths = steps * 100 / STEPS_A_SECOND;
+    if (steps)
+        draw_text(x, y, colour, "%d:%02d.%02d", hundredths / 6000, hundredths / 100 % 60, hundredths % 100);
+    else
+        draw_text(x, y, colour, "-:--.--");
 }
 
 void race_draw_panel(void) {
@@ -19,8 +22,8 @@ void race_draw_panel(void) {
     draw_text(40, 20, white, "%d/%d", lap, LAPS);
     draw_glass(0, 8, 7, 60, 24, RGB(0, 0, 30));
 
-    draw_time(260, 10, white, race.lap_steps);
-    draw_glass(0, 256, 7, 56, 14, RGB(0, 0, 30));
+    race_draw_time(252, 10, white, race.lap_steps);
+    draw_glass(0, 248, 7, 64, 14, RGB(0, 0, 30));
 
     if (race.state == RACE_GRID) return; /* the buttons are named there */
     draw_text(252, 216, white, "%d", car->speed / 4);

@@ -94,21 +94,17 @@ static void keep_records(struct result* result) {
     printf("result place %d time %d best lap %d\n", race.position, race.time, race.best_lap);
 }
 
-static void draw_time(int x, int y, u32 colour, int steps, const char* more) {
-    const int hundredths = steps * 10 / 3;
-    draw_text(x, y, colour, "%d:%02d.%02d %s", hundredths / 6000, hundredths / 100 % 60, hundredths % 100,
-              more);
-}
-
 static void draw_result(const struct result* result) {
     static const char* const places[CARS] = {"1ST - YOU WIN!", "2ND PLACE", "3RD PLACE", "4TH PLACE"};
     draw_centred(50, 2, yellow, places[race.position - 1]);
     draw_text(64, 84, white, "TIME");
-    draw_time(128, 84, white, race.time, result->new_race ? "RECORD" : "");
+    race_draw_time(128, 84, white, race.time);
+    if (result->new_race) draw_text(192, 84, white, "RECORD");
     draw_text(64, 98, white, "LAP");
-    draw_time(128, 98, white, race.best_lap, result->new_lap ? "RECORD" : "");
+    race_draw_time(128, 98, white, race.best_lap);
+    if (result->new_lap) draw_text(192, 98, white, "RECORD");
     draw_text(64, 116, yellow, "BEST");
-    draw_time(128, 116, yellow, (int)records.best_race[race.course], "");
+    race_draw_time(128, 116, yellow, (int)records.best_race[race.course]);
     if (result->card) draw_text(64, 132, RGB(80, 90, 100), result->card);
     draw_help("\1 RACE AGAIN   \2 TITLE SCREEN");
     draw_glass(1, 40, 40, 240, 108, RGB(0, 0, 20));

@@ -1,5 +1,6 @@
 /* Shows the first memory card: its files, and the best times, which are written back once and read again. */
 #include "letters.h"
+#include "race.h"
 #include "race_screen.h"
 #include "records.h"
 #include "scenes.h"
@@ -21,22 +22,13 @@ static void list_files(void) {
     StopCARD2();
 }
 
-static void draw_time(int x, int y, u32 steps) {
-    const u32 hundredths = steps * 10 / 3;
-    if (steps)
-        draw_text(x, y, RGB(128, 128, 128), "%d:%02d.%02d", hundredths / 6000, hundredths / 100 % 60,
-                  hundredths % 100);
-    else
-        draw_text(x, y, RGB(70, 76, 90), "-:--.--");
-}
-
 static void draw_card(void) {
     const u32 white = RGB(128, 128, 128), yellow = RGB(128, 118, 60);
     draw_text(40, 36, yellow, "BEST TIMES    LAP      RACE");
     for (int course = 0; course < COURSES; course++) {
         draw_text(40, 52 + 14 * course, white, course_names[course]);
-        draw_time(144, 52 + 14 * course, records.best_lap[course]);
-        draw_time(224, 52 + 14 * course, records.best_race[course]);
+        race_draw_time(144, 52 + 14 * course, white, (int)records.best_lap[course]);
+        race_draw_time(224, 52 + 14 * course, white, (int)records.best_race[course]);
     }
     if (state == CARD_READY) {
         draw_text(40, 100, yellow, "CARD 1: %d BLOCKS FREE", free_blocks);
