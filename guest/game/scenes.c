@@ -57,9 +57,9 @@ static void run(const struct scene* scene) {
 int scenes_serve_request(void) {
     const u32 requested = scene_status.request;
     scene_status.request = 0;
+    const struct pad* pad = &pads[!(pads[0].buttons & BUTTON_SELECT)];
     for (int i = 0; i < SCENES; i++)
-        if (requested == (u32)i + 1 ||
-            (pads[0].buttons & BUTTON_SELECT && pads[0].pressed & scenes[i].button)) {
+        if (requested == (u32)i + 1 || (pad->buttons & BUTTON_SELECT && pad->pressed & scenes[i].button)) {
             run(&scenes[i]);
             return 1;
         }

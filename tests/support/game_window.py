@@ -60,13 +60,13 @@ class Game:
     def set(self, settings):
         (self.program.parent / "settings.toml").write_text(settings)
 
-    def start(self, display, disc, **variables):
+    def start(self, display, disc, *words, **variables):
         environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "SDL_"))}
         environment |= {"DISPLAY": display.name, "SDL_AUDIO_DRIVER": "dummy",
                         "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"} | variables
         self.display = display
         with open(self.log, "w") as log:
-            self.process = subprocess.Popen([self.program, "--disc", disc], cwd=self.program.parent, env=environment,
+            self.process = subprocess.Popen([self.program, "--disc", disc, *words], cwd=self.program.parent, env=environment,
                                             stdout=log, stderr=subprocess.STDOUT)
 
     def hold(self, key):

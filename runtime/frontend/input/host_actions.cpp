@@ -15,6 +15,7 @@
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/menus.h"
 #include "frontend/input/pad_capture.h"
+#include "frontend/opengl_window.h"
 #include "frontend/startup.h"
 #include "frontend/video_setup.h"
 
@@ -75,6 +76,7 @@ static void toggle_fast_forward() {
 }
 
 static void toggle_scanlines() {
+    if (!opengl_presents) return osd_show_toast("Scanlines need the OpenGL renderer", 1500);
     const bool on = host_set_scanlines(!host_get_scanlines(nullptr), -1);
     osd_show_toast(on ? "Scanlines on" : "Scanlines off", 1200);
 }

@@ -91,7 +91,7 @@ static bool read_mouse(GunAimState& state, GunInput& input, Aim& aim) {
     if (buttons & SDL_BUTTON_RMASK) input.pressed |= GUN_A;
     input.past_screen |= (buttons & SDL_BUTTON_X1MASK) != 0;
     if (input.pressed && state.source == AIM_NONE) state.source = AIM_MOUSE;
-    return window_to_display(x, y, &aim.x, &aim.y);
+    return SDL_GetMouseFocus() && window_to_display(x, y, &aim.x, &aim.y);
 }
 
 // Picture widths a second; the right stick aims finely.

@@ -1,0 +1,200 @@
+"""hands.py GAME_FOLDER DISC HOST_RIG OUT: two players at the sample's input screen, with gamepads that come and go, keys,
+a light gun, messages and the way back to the launcher. Pictures and logs stay in OUT."""
+import ctypes
+import os
+import pathlib
+import struct
+import subprocess
+import sys
+import time
+import zlib
+
+from game_window import Display, Game, wait_until
+
+source, disc, rig, out = map(pathlib.Path, sys.argv[1:])
+WIDTH, HEIGHT = 640, 480
+SOUTH, EAST, BACK, START, LEFT_SHOULDER, UP = 0, 1, 4, 6, 9, 11
+LEFT_X, LEFT_TRIGGER, RIGHT_TRIGGER = 0, 4, 5
+# Where the input screen names each port's buttons, in its own pixels.
+PLACES = {"select": (60, 42), "start": (92, 42), "up": (32, 34), "cross": (140, 50), "circle": (148, 42), "l1": (44, 18)}
+
+
+class FastDisplay(Display):
+    """Its pictures take milliseconds, so that no short message is missed."""
+
+    def __enter__(self):
+        super().__enter__()
+        self.x11 = ctypes.CDLL("libX11.so.6")
+        for function in "XOpenDisplay", "XGetImage":
+            getattr(self.x11, function).restype = ctypes.c_void_p
+        self.x11.XDefaultRootWindow.restype = ctypes.c_ulong
+        self.connection = ctypes.c_void_p(self.x11.XOpenDisplay(self.name.encode()))
+        self.root = ctypes.c_ulong(self.x11.XDefaultRootWindow(self.connection))
+        return self
+
+    def grab(self, _=None):
+        every_plane, as_pixels, data = ctypes.c_ulong(-1), 2, 16  # the last is a member's place in the image's record
+        image = self.x11.XGetImage(self.connection, self.root, 0, 0, WIDTH, HEIGHT, every_plane, as_pixels)
+        words = ctypes.string_at(ctypes.c_void_p.from_address(image + data).value, 4 * WIDTH * HEIGHT)
+        pixels = bytearray(3 * WIDTH * HEIGHT)
+        for colour in range(3):
+            pixels[colour::3] = words[2 - colour::4]
+        self.x11.XFree(ctypes.c_void_p(image))  # the pixels go with the test
+        return pixels
+
+
+class Hands(Game):
+    def __init__(self, name, controller, settings=""):
+        super().__init__(source, out / name, "[video]\nrenderer = \"software\"\nwindow_width = 640\n" + settings)
+        self.name, self.script = name, out / f"{name}.script"
+        description = self.program.parent / "game.toml"
+        text = description.read_text().replace("[game]\n", "[game]\nplayers = 2\n")
+        description.write_text(text.split("[controller]")[0] + "[controller]\n" + controller)
+
+    def start(self, display):
+        self.display = display
+        self.script.write_text("")
+        super().start(display, disc, "--from-launcher", LD_PRELOAD=str(rig), HOST_RIG_REFRESH="60",
+                      HOST_RIG_SCRIPT=str(self.script), PSX_RUMBLE_TRACE="1")
+
+    def do(self, *steps):
+        with open(self.script, "a") as script:
+            script.writelines(f"0 {step}\n" for step in steps)
+
+    def press(self, pad, *buttons):
+        self.do(*(f"button {pad} {button} 1" for button in buttons))
+
+    def release(self, pad, *buttons):
+        self.do(*(f"button {pad} {button} 0" for button in buttons))
+
+    def keys(self, *words):
+        subprocess.run(["xdotool", *words], env=os.environ | {"DISPLAY": self.display.name}, check=True,
+                       stdout=subprocess.DEVNULL)
+
+    def picture(self):
+        return Picture(self.display.grab())
+
+    def until(self, name, wanted, *keys):
+        """The first picture that is as wanted; it stays in OUT under that name. A short message may have been missed: its
+        keys are pressed again."""
+        start = time.monotonic()
+        presses = 0
+        while not wanted(picture := self.picture()) and time.monotonic() < start + 60:
+            if keys and time.monotonic() > start + 4 * presses:
+                self.keys(*keys)
+                presses += 1
+            time.sleep(0.05)
+        picture.save(out / f"{self.name}_{name}.png")
+        assert wanted(picture), f"{self.name}: {name} never came"
+
+    def says(self, line):
+        wait_until(lambda: line in self.log.read_text(), f"{self.name}: {line}", 60)
+
+    def go_to_input_screen(self):
+        """By keyboard: Select held, and L1."""
+        self.until("title", lambda picture: picture.coloured(0, 0, WIDTH, HEIGHT) > 2000)
+        self.keys("search", "--name", "Pindle", "windowfocus", "--sync")
+        self.keys("keydown", "Shift_R", "sleep", "0.5", "keydown", "q", "sleep", "0.5", "keyup", "q", "keyup", "Shift_R")
+
+
+class Picture:
+    def __init__(self, pixels):
+        self.pixels = pixels
+
+    def save(self, path):
+        rows = b"".join(b"\0" + self.pixels[3 * WIDTH * row:3 * WIDTH * (row + 1)] for row in range(HEIGHT))
+        chunks = {b"IHDR": struct.pack(">IIBBBBB", WIDTH, HEIGHT, 8, 2, 0, 0, 0), b"IDAT": zlib.compress(rows, 1), b"IEND": b""}
+        path.write_bytes(b"\x89PNG\r\n\x1a\n" + b"".join(
+            struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data)) for kind, data in chunks.items()))
+
+    def pixel(self, x, y):
+        return tuple(self.pixels[3 * (y * WIDTH + x):][:3])
+
+    def coloured(self, x, y, width, height):
+        """Pixels that are neither black nor grey."""
+        area = (self.pixel(x + column, y + row) for row in range(0, height, 2) for column in range(0, width, 2))
+        return sum(max(colour) - min(colour) > 60 for colour in area)
+
+    def message(self):
+        """How many letters the message in the corner has."""
+        width = 0
+        while self.pixel(8 + width, 9) == (0x20, 0x20, 0x20):
+            width += 1
+        return (width - 8) // 16 if width > 8 else 0
+
+    def pressed(self):
+        """(port, button) of what the input screen shows as pressed."""
+        return {(port + 1, name) for port in (0, 1) for name, (x, y) in PLACES.items()
+                if self.coloured(2 * x, 2 * (y + 34 + 94 * port), 20, 16) > 4}
+
+
+def gamepads(display):
+    game = Hands("pads", 'p1_device = "auto"\np2_device = "auto"\n')
+    game.start(display)
+    game.go_to_input_screen()
+    game.until("nobody", lambda picture: picture.message() == 0)
+    game.do("pads 1")
+    game.until("first_gamepad", lambda picture: picture.message() == len("Player 1: Test gamepad"))
+    game.do("pads 1")
+    game.press(0, SOUTH)
+    game.press(1, EAST)
+    game.until("both_play", lambda picture: picture.pressed() == {(1, "cross"), (2, "circle")})
+    game.do("unplug 0")
+    game.until("first_unplugged", lambda picture: picture.message() == len("Player 1: gamepad unplugged")
+               and (2, "circle") in picture.pressed())
+    game.do("pads 1")
+    game.press(2, UP)
+    game.until("another_gamepad", lambda picture: picture.pressed() == {(1, "up"), (2, "circle")})
+    game.do(f"axis 2 {LEFT_X} 16384", f"axis 2 {RIGHT_TRIGGER} 32767")
+    game.says("vantrel rumble: slot=1 small=0 large=255")
+    game.until("stick_and_rumble", lambda picture: True)
+    game.do(f"axis 2 {RIGHT_TRIGGER} 0")
+    game.says("vantrel rumble: slot=1 small=0 large=0")
+    game.press(2, BACK, START)  # for a second
+    return game
+
+
+def keys_and_messages(display):
+    game = Hands("keys", 'p1_device = "keyboard"\n')
+    game.start(display)
+    game.go_to_input_screen()
+    game.keys("keydown", "x")
+    game.until("digital_pad", lambda picture: picture.pressed() == {(1, "cross")})
+    game.keys("keyup", "x")
+    # Without a window manager nobody can make the window larger.
+    game.until("no_fullscreen", lambda picture: picture.message() == len("Fullscreen change failed"), "key", "--delay", "300",
+               "alt+Return")
+    assert not game.picture().pressed(), "Alt+Return has reached the game"
+    game.until("no_scanlines", lambda picture: picture.message() == len("Scanlines need the OpenGL renderer"), "key", "F6")
+    game.until("volume", lambda picture: picture.pixel(616, 126) == (0x20, 0x20, 0x20), "key", "KP_Subtract")
+    game.keys("key", "F9")
+    game.until("fast_forward", lambda picture: picture.message() == len("Fast forward (F9: off)"))
+    game.keys("key", "F9", "key", "f")
+    game.until("frame_rate", lambda picture: picture.message() in (len("9 FPS"), len("60 FPS")))
+    game.do("quit")
+    return game
+
+
+def light_guns(display):
+    game = Hands("guns", 'p1_device = "none"\np2_device = "keyboard"\nguncon_ports = [1]\n', "[gun]\ncrosshair_style = 2\n")
+    game.start(display)
+    game.go_to_input_screen()
+    game.keys("mousemove", "480", "360", "mousedown", "1")
+    game.until("mouse", lambda picture: picture.pressed() == {(1, "circle")} and picture.coloured(476, 340, 8, 40) > 8)
+    game.keys("mouseup", "1")
+    game.do("pads 1", f"axis 0 {LEFT_X} -32768")
+    game.until("stick", lambda picture: picture.coloured(0, 340, 16, 40) > 8)
+    game.do("quit")
+    return game
+
+
+def finish(game, line=""):
+    assert game.process.wait(60) == 0, game.log
+    game.says(line)
+
+
+out.mkdir(parents=True, exist_ok=True)
+with FastDisplay(WIDTH, HEIGHT) as display:
+    finish(gamepads(display), "[launcher] Back and Start held: back to the launcher")
+    finish(keys_and_messages(display))
+    finish(light_guns(display))
