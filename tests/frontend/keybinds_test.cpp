@@ -28,8 +28,16 @@ TEST_F(Keybinds, MissingFileIsWrittenOnce) {
     EXPECT_EQ(text.find("\n\n[player1]\n"), 930u); // behind the explanation
     EXPECT_THAT(text, testing::HasSubstr("\nselect    = Right Shift\nls_up     = Up\n"));
     EXPECT_THAT(text, testing::EndsWith("rs_right  = None\n\n"));
+    const auto every_key = [&] {
+        std::vector<u16> words;
+        for (int player = 1; player <= 5; player++)
+            for (int key = 1; key < SDL_SCANCODE_COUNT; key++) words.push_back(pressed(player, {key}));
+        return words;
+    };
+    const std::vector<u16> usual = every_key();
     keybinds_load(program.c_str());
     EXPECT_EQ(folder.read("keybinds.ini"), text);
+    EXPECT_EQ(every_key(), usual);
     EXPECT_EQ(pressed(5, {SDL_SCANCODE_X, SDL_SCANCODE_UP}), 0x4010);
 }
 
