@@ -119,7 +119,7 @@ void write_game_folder(const std::filesystem::path& disc, const std::filesystem:
                       "[game]\nname = {}\nid = {}\nregion = {}\nexe = \"GAME.EXE\"\ndisc = {}\n"
                       "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = "
                       "\"801FFFF0\"\n\n"
-                      "[recompiler]\nseeds = \"seeds.txt\"\n",
+                      "[recompiler]\nseeds = \"seeds.txt\"\n\n[controller]\np1_device = \"auto\"\n",
                       quoted(disc.stem().string()), quoted(identity.serial), quoted(identity.region),
                       quoted(std::filesystem::absolute(disc).string()), header.load_address,
                       header.initial_pc, header.code_size));

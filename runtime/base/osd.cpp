@@ -15,6 +15,7 @@ constexpr u32 BACKGROUND = 0xFF202020, FRAME = 0xFFE0E0E0, WHITE = 0xFFFFFFFF;
 
 i32 output_volume = 100;
 OsdMenuPicture *osd_rewind_strip, *osd_savestate_menu;
+char osd_rewind_key[16], osd_savestate_key[16];
 
 struct Timer {
     bool running;

@@ -21,6 +21,8 @@ typedef float OsdMenuPicture(const u32** pixels, i32* width, i32* height);
 extern OsdMenuPicture* osd_rewind_strip;   // slides up from the lower edge
 extern OsdMenuPicture* osd_savestate_menu; // covers everything
 
+extern char osd_rewind_key[16], osd_savestate_key[16]; // the keys that open them, for their help lines
+
 struct OsdElement {
     const u32* pixels;
     i32 width, height;

@@ -18,7 +18,8 @@ static bool put_chunk(FILE* file, const char* type, const Bytes& data) {
     const uLong type_sum = crc32(0, (const u8*)type, 4);
     put_u32(sum, (u32)(data.empty() ? type_sum : crc32(type_sum, data.data(), (uInt)data.size())));
     return fwrite(length.data(), 4, 1, file) == 1 && fwrite(type, 4, 1, file) == 1 &&
-           fwrite(data.data(), 1, data.size(), file) == data.size() && fwrite(sum.data(), 4, 1, file) == 1;
+           (data.empty() || fwrite(data.data(), data.size(), 1, file) == 1) &&
+           fwrite(sum.data(), 4, 1, file) == 1;
 }
 
 // Each row begins with its filter: none.

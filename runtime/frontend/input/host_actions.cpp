@@ -43,6 +43,8 @@ void configure_host_actions(const Startup& startup) {
     std::filesystem::path keys = startup.folder() / "config.ini";
     if (!path_exists(keys)) keys = "config.ini";
     host_keymap(keys);
+    host_keymap_binding_label(ACTION_REWIND, osd_rewind_key, sizeof osd_rewind_key);
+    host_keymap_binding_label(ACTION_SAVE_STATE_MENU, osd_savestate_key, sizeof osd_savestate_key);
 }
 
 bool gamepad_hotkey_held(i32 code) {
