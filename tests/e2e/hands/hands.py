@@ -16,6 +16,7 @@ WIDTH, HEIGHT = 640, 480
 SOUTH, EAST, BACK, START, LEFT_SHOULDER, UP = 0, 1, 4, 6, 9, 11
 LEFT_X, LEFT_TRIGGER, RIGHT_TRIGGER = 0, 4, 5
 # Where the input screen names each port's buttons, in its own pixels.
+PANEL, GROUND = (24, 32, 48), (8, 8, 24)  # its colours
 PLACES = {"select": (60, 42), "start": (92, 42), "up": (32, 34), "cross": (140, 50), "circle": (148, 42), "l1": (44, 18)}
 
 
@@ -91,10 +92,11 @@ class Hands(Game):
         wait_until(lambda: line in self.log.read_text(), f"{self.name}: {line}", 60)
 
     def go_to_input_screen(self):
-        """By keyboard: Select held, and L1."""
+        """By keyboard: Select held, and L1. Again if the game was not ready for it."""
         self.until("title", lambda picture: picture.coloured(0, 0, WIDTH, HEIGHT) > 2000)
         self.keys("search", "--name", "Pindle", "windowfocus", "--sync")
-        self.keys("keydown", "Shift_R", "sleep", "0.5", "keydown", "q", "sleep", "0.5", "keyup", "q", "keyup", "Shift_R")
+        self.until("input_screen", lambda picture: picture.shows_panels(), "keydown", "Shift_R", "sleep", "0.5", "keydown", "q",
+                   "sleep", "0.5", "keyup", "q", "keyup", "Shift_R")
 
 
 class Picture:
@@ -115,6 +117,10 @@ class Picture:
         area = (self.pixel(x + column, y + row) for row in range(0, height, 2) for column in range(0, width, 2))
         return sum(max(colour) - min(colour) > 60 for colour in area)
 
+    def shows_panels(self):
+        """The input screen's two dark blue panels, on black."""
+        return all(self.pixel(600, y) == colour for y, colour in ((80, PANEL), (236, GROUND), (270, PANEL)))
+
     def message(self):
         """How many letters the message in the corner has."""
         width = 0
@@ -132,7 +138,6 @@ def gamepads(display):
     game = Hands("pads", 'p1_device = "auto"\np2_device = "auto"\n')
     game.start(display)
     game.go_to_input_screen()
-    game.until("nobody", lambda picture: picture.message() == 0)
     game.do("pads 1")
     game.until("first_gamepad", lambda picture: picture.message() == len("Player 1: Test gamepad"))
     game.do("pads 1")
