@@ -65,9 +65,6 @@ class Hands(Game):
     def press(self, pad, *buttons):
         self.do(*(f"button {pad} {button} 1" for button in buttons))
 
-    def release(self, pad, *buttons):
-        self.do(*(f"button {pad} {button} 0" for button in buttons))
-
     def keys(self, *words):
         subprocess.run(["xdotool", *words], env=os.environ | {"DISPLAY": self.display.name}, check=True,
                        stdout=subprocess.DEVNULL)
