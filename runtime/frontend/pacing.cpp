@@ -163,18 +163,19 @@ u64 next_deadline(u64 deadline, u64 now, u64 period, bool& wait) {
     return (schedule_lost ? now : deadline) + period;
 }
 
-static void sleep_ms(u64 milliseconds) {
-    timespec left = {(time_t)(milliseconds / 1000), (long)(milliseconds % 1000) * 1000000};
+static void sleep_ns(u64 nanoseconds) {
+    timespec left = {(time_t)(nanoseconds / 1000000000), (long)(nanoseconds % 1000000000)};
     while (nanosleep(&left, &left) != 0 && errno == EINTR) {
     }
 }
 
-// Sleeps to within a millisecond, then watches the counter.
+// Sleeps until shortly before, since the system wakes a sleeper a little late, then watches the counter.
 void wait_until(u64 deadline) {
-    const u64 frequency = SDL_GetPerformanceFrequency();
+    constexpr u64 LATENESS = 150000; // ns
+    const double nanoseconds = 1e9 / (double)SDL_GetPerformanceFrequency();
     for (u64 now; (now = SDL_GetPerformanceCounter()) < deadline;) {
-        const u64 milliseconds = (deadline - now) * 1000 / frequency;
-        if (milliseconds >= 2) sleep_ms(milliseconds - 1);
+        const u64 left = (u64)((double)(deadline - now) * nanoseconds);
+        if (left > LATENESS) sleep_ns(left - LATENESS);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "sound/spu_state.h"
 #include "sound/spu_views.h"
 
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 
@@ -32,6 +33,7 @@ static constexpr InterpolationTaps interpolation;
 static VoicePlan plans[SPU_VOICES];
 static SpuFrame dry_frames[CALL_FRAMES];
 static bool volumes_sweep;
+static u32 sounding; // voices, as bits; none begins during a call
 
 // Voices
 
@@ -101,7 +103,10 @@ static void step_envelope(SpuVoice& voice, u32 index) {
     }
     const u16* registers = spu.registers + 8 * index;
     spu_envelope_step(voice, registers[VOICE_ENVELOPE_1], registers[VOICE_ENVELOPE_2]);
-    if (voice.envelope_phase == RELEASE && !voice.envelope) voice.active = 0;
+    if (voice.envelope_phase == RELEASE && !voice.envelope) {
+        voice.active = 0;
+        sounding &= ~(1u << index);
+    }
     plan.envelope_increment =
         spu_envelope_increment(voice, registers[VOICE_ENVELOPE_1], registers[VOICE_ENVELOPE_2]);
 }
@@ -160,7 +165,8 @@ struct VoiceMix {
 static VoiceMix mix_voices(SpuShadowSample* shadow) {
     VoiceMix mix{};
     if (volumes_sweep) step_sweeps();
-    for (u32 index = 0; index < SPU_VOICES; index++) {
+    for (u32 voices = shadow ? (1u << SPU_VOICES) - 1 : sounding; voices; voices &= voices - 1) {
+        const u32 index = (u32)std::countr_zero(voices);
         const VoicePlan& plan = plans[index];
         const i32 value = run_voice(index, shadow ? &shadow->voices[index] : nullptr);
         const i32 left = (plan.volume[0] * value) >> 15, right = (plan.volume[1] * value) >> 15;
@@ -253,8 +259,10 @@ u64 spu_render(SpuFrame* out, u32 count) {
     if (!out) return 1;
     if (!count || count > 0x7FFFFFFF) return 0;
     const bool enabled = spu.registers[CONTROL] & CONTROL_ENABLE;
-    bool any_active = false;
-    for (const SpuVoice& voice : spu.voices) any_active |= voice.active != 0;
+    sounding = 0;
+    for (u32 index = 0; index < SPU_VOICES; index++)
+        sounding |= (u32)(spu.voices[index].active != 0) << index;
+    const bool any_active = sounding != 0;
     SpuShadowSample* shadow = spu_shadow_begin(count);
     plan_voices();
 

@@ -128,6 +128,12 @@ INLINED int plain_store(const CpuContext* ctx, u32 address, u32 low_bits) {
                   !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE));
 }
 
+// The same in the scratchpad, which shows in both cached segments.
+INLINED int scratchpad_store(const CpuContext* ctx, u32 address, u32 low_bits) {
+    return plain_stores && (address & (0x7FFFFC00 | low_bits)) == 0x1F800000 &&
+           !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
+}
+
 // The clock is behind by what the stretch has spent; the bus must see the right time.
 FORM_ROUTINE void store_through_bus(CpuContext* ctx, u32 spent, u32 pc, u32 address, u32 value, u32 bytes) {
     store_pc = pc;
@@ -142,12 +148,16 @@ FORM_ROUTINE void store_through_bus(CpuContext* ctx, u32 spent, u32 pc, u32 addr
 }
 
 INLINED void straight_store(CpuContext* ctx, u32 spent, u32 pc, u32 address, u32 value, u32 bytes) {
+    u8* to = guest_ram + (address & guest_ram_mask);
     if (!plain_store(ctx, address, bytes - 1)) {
-        store_through_bus(ctx, spent, pc, address, value, bytes);
-        return;
+        if (!scratchpad_store(ctx, address, bytes - 1)) {
+            store_through_bus(ctx, spent, pc, address, value, bytes);
+            return;
+        }
+        to = scratchpad + (address & (SCRATCHPAD_BYTES - 1));
     }
     guest_store_count++;
-    memcpy(guest_ram + (address & guest_ram_mask), &value, bytes); // both machines are little-endian
+    memcpy(to, &value, bytes); // both machines are little-endian
 }
 
 INLINED u64 time_after(u32 spent) { return cycle_counter + spent; }
