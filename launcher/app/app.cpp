@@ -41,6 +41,7 @@ void App::Init() {
     if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
     if (IsGame(options.test_download)) CheckGameUpdates(games[(size_t)options.test_download]->jobs);
     OpenFirstPage();
+    dash::RestartSlideIn();
 }
 
 void App::OpenFirstPage() {

@@ -36,17 +36,19 @@ void Art::Start() {
             Read(folder + "logo.png", &games[i].logo);
         }
         Read("header.png", &header);
+        all_read = true;
     });
 }
 
 void Art::UploadPending() {
     std::unique_lock lock(mutex);
+    if (pending.empty() && all_read) return;
+    dash::KeepMoving(0.2);                                     // there is more to come
     if (pending.empty() || ImGui::GetFrameCount() < 3) return; // the page itself comes first
     const Pending picture = std::move(pending.back());
     pending.pop_back();
     lock.unlock();
     *picture.target = CreateTexture(picture.width, picture.height, picture.rgba.data());
-    dash::KeepMoving(0.2); // the next one follows soon
 }
 
 } // namespace cvf::hub

@@ -39,7 +39,7 @@ class Art {
 
     std::mutex mutex;
     std::vector<Pending> pending; // last first
-    std::atomic<bool> stop = false;
+    std::atomic<bool> stop = false, all_read = false;
     std::thread reader;
 };
 

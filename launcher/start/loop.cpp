@@ -167,10 +167,12 @@ static void FollowAttention(Loop& loop) {
     loop.owed_frames = frames_to_show;
 }
 
+static bool HasFocus(const Loop& loop) { return SDL_GetWindowFlags(loop.window) & SDL_WINDOW_INPUT_FOCUS; }
+
+// Without focus, what moves may come to its rest.
 static bool ShouldDraw(const Loop& loop) {
-    const Uint32 flags = SDL_GetWindowFlags(loop.window);
-    if (loop.away || flags & SDL_WINDOW_MINIMIZED) return false;
-    return flags & SDL_WINDOW_INPUT_FOCUS || loop.owed_frames > 0;
+    if (loop.away || SDL_GetWindowFlags(loop.window) & SDL_WINDOW_MINIMIZED) return false;
+    return HasFocus(loop) || loop.owed_frames > 0 || dash::IsMoving();
 }
 
 // Sleeps until the next frame is due; what the player does brings it forward.
@@ -180,7 +182,7 @@ static void WaitForFrame(Loop& loop, bool drawing) {
         SDL_Event event;
         while (SDL_PollEvent(&event)) HandleEvent(loop, event);
         const Uint64 now = SDL_GetTicks64();
-        const bool lively = now < loop.lively_until || dash::IsMoving() || loop.owed_frames > 0;
+        const bool lively = HasFocus(loop) && (now < loop.lively_until || dash::IsMoving());
         const Uint64 due = loop.last_frame + (!drawing ? away_interval_ms
                                               : lively ? moving
                                                        : rest_interval_ms);
