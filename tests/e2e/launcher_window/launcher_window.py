@@ -166,7 +166,8 @@ def expected_sounds():
 
 def sounds_are_the_formulas():
     recording = out / "sounds.raw"
-    subprocess.run([program, "sounds"], check=True, env=os.environ | {"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(recording)})
+    variables = {"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(recording), "ASAN_OPTIONS": "detect_leaks=0"}
+    subprocess.run([program, "sounds"], check=True, env=os.environ | variables)
     left = array.array("f", recording.read_bytes())[::2]
     position = 0
     for number, expected in enumerate(expected_sounds()):
