@@ -40,7 +40,7 @@ static const Uint64 repeat_delay_ms = 275, repeat_interval_ms = 50;
 static const Uint64 settling_ms = 250;
 
 static ActionRecord records[nav_action_count];
-static Uint64 next_repeat[nav_action_count];
+static Uint64 next_repeat[nav_action_count]; // 0: its press hasn't been taken, or it is let go
 static std::deque<int> presses;           // each frame takes one, so that none is lost and their order stays
 static bool stick_over[nav_action_count]; // the stick is beyond its threshold there
 static bool injected[nav_action_count];
@@ -149,8 +149,9 @@ static int NextPress() {
 static void UpdateRecord(int i, bool pressed, Uint64 now) {
     ActionRecord& record = records[i];
     record.held = IsHeld(inputs[i]);
-    const bool repeats = i < direction_count && record.held && record.seen_released && now >= next_repeat[i];
+    const bool repeats = i < direction_count && record.held && next_repeat[i] && now >= next_repeat[i];
     if (pressed || repeats) next_repeat[i] = now + (pressed ? repeat_delay_ms : repeat_interval_ms);
+    if (!record.held) next_repeat[i] = 0;
     record.pressed = pressed || repeats || injected[i];
     record.seen_released |= !record.held;
     injected[i] = false;

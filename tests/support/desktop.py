@@ -73,13 +73,12 @@ class Pad:
     def environment(self, rig):
         return {"LD_PRELOAD": str(rig), "LAUNCHER_RIG_SCRIPT": str(self.script)}
 
-    def set(self, name, down):
+    def set(self, name, *states):
         with open(self.script, "a") as script:
-            script.write(f"0 button 0 {BUTTONS[name]} {int(down)}\n")
+            script.writelines(f"0 button 0 {BUTTONS[name]} {int(down)}\n" for down in states)
 
-    def press(self, *names, seconds=0.1):
+    def press(self, *names):
+        """Each down and up at once, so that no pause of a busy machine makes a button held."""
         for name in names:
-            self.set(name, True)
-            time.sleep(seconds)
-            self.set(name, False)
-            time.sleep(0.1)
+            self.set(name, True, False)
+            time.sleep(0.15)

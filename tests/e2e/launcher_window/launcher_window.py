@@ -116,7 +116,7 @@ def costs_little_at_rest(widgets):
     widgets.pad.press(*["up"] * 9)
     time.sleep(1)
     rest = widgets.seconds_used(lambda: time.sleep(3))
-    moving = widgets.seconds_used(lambda: [widgets.pad.press("down", "up") for _ in range(8)]) * 3 / 3.2
+    moving = widgets.seconds_used(lambda: [widgets.pad.press("down", "up") for _ in range(10)])
     print(f"processor time of 3 s: {rest:.2f} s at rest, {moving:.2f} s while something moves")
     if rest > 0.5 * moving:
         fail("a page at rest costs as much as one that moves")
