@@ -4,7 +4,7 @@ if(older)
   file(REMOVE ${older}) # the program would find these first
 endif()
 file(GET_RUNTIME_DEPENDENCIES EXECUTABLES ${PROGRAM} RESOLVED_DEPENDENCIES_VAR libraries
-     DIRECTORIES ${SDL_FOLDER} ${CHDR_FOLDER} PRE_INCLUDE_REGEXES "^lib(SDL3|chdr|fmt)\\." PRE_EXCLUDE_REGEXES ".")
+     DIRECTORIES ${CHDR_FOLDER} ${SDL_FOLDER} PRE_INCLUDE_REGEXES "^lib(SDL3|chdr|fmt)\\." PRE_EXCLUDE_REGEXES ".")
 foreach(library ${libraries})
   file(COPY ${library} DESTINATION ${FOLDER} FOLLOW_SYMLINK_CHAIN)
 endforeach()

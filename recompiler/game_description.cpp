@@ -28,7 +28,7 @@ std::vector<u32> read_seeds(const GameConfig& config) {
     return seeds;
 }
 
-void apply_patches(const GameConfig& config, GameModuleInput& game) {
+void take_patches(const GameConfig& config, GameModuleInput& game) {
     for (const RecompilerPatch& patch : config.patches) {
         const u32 offset = physical(patch.address) - physical(game.load_address);
         u32 word = 0;
@@ -37,7 +37,7 @@ void apply_patches(const GameConfig& config, GameModuleInput& game) {
         if (!inside || word != patch.expected)
             throw std::runtime_error(format("patch '{}': 0x{:08X} holds 0x{:08X} in place of 0x{:08X}",
                                             patch.id, patch.address, word, patch.expected));
-        memcpy(&game.bytes[offset], &patch.replacement, 4);
+        game.patches[physical(patch.address)] = patch.replacement;
     }
 }
 
@@ -92,7 +92,7 @@ GameModuleInput read_game_folder(const std::filesystem::path& folder) {
     game.load_address = config.load_address;
     game.bytes = std::move(exe.code);
     game.bytes.resize(std::min<size_t>(game.bytes.size(), config.text_size));
-    apply_patches(config, game);
+    take_patches(config, game);
     game.entries = read_seeds(config);
     game.entries.push_back(config.entry_pc);
     game.entries.insert(game.entries.end(), config.mod_function_entry_funcs.begin(),

@@ -67,9 +67,24 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
 
 } // namespace
 
+static void refuse_odd_addresses(const GameModuleInput& game) {
+    std::vector<u32> addresses = game.entries;
+    addresses.push_back(game.load_address);
+    for (const std::set<u32>* sites : {&game.emit.function_hooks, &game.emit.instruction_hooks,
+                                       &game.emit.clamped_distances, &game.emit.widescreen_sites})
+        addresses.insert(addresses.end(), sites->begin(), sites->end());
+    for (const u32 address : addresses)
+        if (address & 3)
+            throw std::runtime_error(
+                format("no instruction can stand at 0x{:08X}: it is no multiple of 4", address));
+}
+
 ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions& options) {
     GuestCode code;
+    refuse_odd_addresses(game);
     code.segments.push_back({game.load_address, game.load_address, game.load_address, words_of(game.bytes)});
+    for (const auto& [address, word] : game.patches)
+        code.segments[0].words.at((address - physical(game.load_address)) / 4) = word;
     code.entries = game.entries;
     const Discovery found = discover(code, {game.whole_image});
     if (found.functions.empty()) throw std::runtime_error("no code found in the executable");

@@ -25,6 +25,10 @@ fs::path executable_dir(const char* program_path) {
         // A shell that found the program through PATH passes its bare name.
         bool bare = candidate == program_path && !strchr(candidate, '/');
         fs::path path = bare ? fs::read_symlink("/proc/self/exe", error) : absolute_path(candidate, error);
+        // A link on the desktop or in a folder of commands leads to the program, not to its files.
+        std::error_code no_link;
+        for (int links = 0; links < 16 && fs::is_symlink(path, no_link); links++)
+            path = path.parent_path() / fs::read_symlink(path, no_link);
         if (!error) return path.parent_path();
     }
     return ".";

@@ -176,12 +176,13 @@ int parse_watches(const char* text, u32* watches) {
 void arm_thread_trace() {
     u32 watches[THREAD_TRACE_WATCHES] = {GAME_TRACE_WATCHES};
     int count = THREAD_TRACE_WATCHES;
-    if (const char* list = env_text("PSX_PARITY_WATCH")) count = parse_watches(list, watches);
+    if (const char* list = getenv("PSX_PARITY_WATCH")) count = parse_watches(list, watches); // none, if empty
     const u32 tcb = env_number("PSX_PARITY_TCB", GAME_TRACED_THREAD);
     const u32 trigger = env_number("PSX_PARITY_TRIGGER", GAME_TRACE_TRIGGER);
     thread_trace_arm(tcb, trigger, TCB_RESUME_PC, TCB_STATUS, watches, count);
     thread_trace_enable(1);
-    printf("vantrel: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", tcb, trigger, count);
+    fprintf(stderr, "vantrel: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", tcb, trigger,
+            count);
 }
 
 } // namespace
@@ -191,7 +192,7 @@ void trace_rings_arm_from_environment() {
     if (parity) arm_thread_trace();
     if (!parity && !env_flag("PSX_DEVTRACE", 0)) return;
     irq_trace_enable(1);
-    printf("vantrel: device-event trace ARMED\n");
+    fprintf(stderr, "vantrel: device-event trace ARMED\n");
 }
 
 void tcb_op_note(u32 operation, u32 tcb, u32 resume_pc, const CpuContext* ctx) {

@@ -57,13 +57,15 @@ static void write_ram_size(u32 address, u32 value, u32 width) {
         ram_size_register = merged(ram_size_register, address, value, width);
 }
 
-// The second serial port answers no byte reads.
-static u32 read_serial(u32 address, u32 width) {
-    if (width != 1) return sio_read(address);
-    return address & 0x10 ? unmapped_read(address, width) : sio_read(address & ~3u);
-}
+static u32 read_serial(u32 address, u32 width) { return sio_read(width == 1 ? address & ~3u : address); }
 static void write_serial(u32 address, u32 value, u32 width) {
     sio_write(width == 1 ? address & ~3u : address, value);
+}
+
+// The link port, to another console: no cable is plugged in. It could send at any time; nothing ever comes.
+static u32 read_link_port(u32 address, u32 width) {
+    enum { STATUS = 4, CAN_SEND = 5 };
+    return (address & 0xF) == STATUS ? (u32)CAN_SEND : unmapped_read(address, width);
 }
 
 static TraceRing<IMaskLogEntry, 4096> i_mask_log;
@@ -199,7 +201,8 @@ static const struct {
     IoPort port;
 } io_map[] = {
     {0x1F801000, 0x1F801040, {read_memory_control, write_memory_control, never, 0}},
-    {0x1F801040, 0x1F801060, {read_serial, write_serial, never, 0}},
+    {0x1F801040, 0x1F801050, {read_serial, write_serial, never, 0}},
+    {0x1F801050, 0x1F801060, {read_link_port, unmapped_write, never, 0}},
     {0x1F801060, 0x1F801070, {read_ram_size, write_ram_size, never, 0}},
     {0x1F801070, 0x1F801080, {read_interrupts, write_interrupts, never, 0}},
     {0x1F801080, 0x1F801100, {read_dma, write_dma, never, 1}},

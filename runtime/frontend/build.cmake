@@ -1,7 +1,8 @@
 # The game program itself, in the folder a player could copy away.
 add_executable(game_program ${CMAKE_CURRENT_SOURCE_DIR}/frontend/main.cpp)
 set_target_properties(game_program PROPERTIES OUTPUT_NAME Pindle_Dashmire_Recompiled
-                      RUNTIME_OUTPUT_DIRECTORY ${GAME_FOLDER} BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "$ORIGIN")
+                      RUNTIME_OUTPUT_DIRECTORY ${GAME_FOLDER} BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "$ORIGIN"
+                      LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake)
 target_link_libraries(game_program PRIVATE runtime openbios_module game_module)
 get_filename_component(chdr_folder ${LIBCHDR} DIRECTORY)
 add_custom_command(TARGET game_program POST_BUILD

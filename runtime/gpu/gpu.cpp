@@ -76,10 +76,10 @@ u32 gpu_read_status() {
     return gpu.texpage_x_base | gpu.texpage_y_base << 4 | gpu.semi_transparency_mode << 5 |
            gpu.texture_depth << 7 | gpu.dither << 9 | gpu.draw_to_display << 10 | gpu.set_mask_bit << 11 |
            gpu.check_mask_bit << 12 | gpu.interlace_field << 13 | gpu.reverse_flag << 14 |
-           gpu.texture_disable << 15 | gpu.hres2 << 16 | gpu.hres1 << 17 | gpu.vres << 19 | gpu.is_pal << 20 |
-           gpu.colour24 << 21 | gpu.interlaced << 22 | gpu.display_disabled << 23 | gpu.irq_pending << 24 |
-           data_request << 25 | (u32)gpu.vram_to_cpu_active << 27 | gpu.dma_direction << 29 |
-           gpu.odd_field << 31 | always_ready;
+           (gpu.texture_disable & 1) << 15 | gpu.hres2 << 16 | gpu.hres1 << 17 | gpu.vres << 19 |
+           gpu.is_pal << 20 | gpu.colour24 << 21 | gpu.interlaced << 22 | gpu.display_disabled << 23 |
+           gpu.irq_pending << 24 | data_request << 25 | (u32)gpu.vram_to_cpu_active << 27 |
+           gpu.dma_direction << 29 | gpu.odd_field << 31 | always_ready;
 }
 
 // The next pixel of a VRAM-to-CPU transfer, 0 after its end.

@@ -15,8 +15,9 @@ struct GpuState {
     u32 texture_depth;
     u32 dither;
     u32 draw_to_display;
-    u32 texture_disable;
-    u32 texture_window; // the 20 bits as written
+    u32 texture_disable; // bit 0; rectangles show their texture mirrored: bit 1 left to right, 2 top to
+                         // bottom
+    u32 texture_window;  // the 20 bits as written
     u32 set_mask_bit;
     u32 check_mask_bit;
     u32 draw_area_x1, draw_area_y1, draw_area_x2, draw_area_y2; // inclusive

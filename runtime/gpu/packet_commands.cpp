@@ -258,11 +258,13 @@ static void draw_rectangle() {
     const int clut_x = w[2] >> 12 & 0x3F0, clut_y = w[2] >> 22 & 0x1FF;
     const u32 texpage = gpu.texpage_x_base | gpu.texpage_y_base << 4 | gpu.semi_transparency_mode << 5 |
                         gpu.texture_depth << 7;
-    if (r.drawn == r.w)
-        active_backend->draw_textured_rect(r.x, r.y, r.w, r.h, u, v, clut_x, clut_y, texpage);
-    else
-        active_backend->draw_textured_rect_uv(r.x, r.y, r.drawn, r.h, u, v, u + r.w, v + r.h, clut_x, clut_y,
-                                              texpage);
+    const bool mirrored = gpu.texture_disable & 2, upside_down = gpu.texture_disable & 4;
+    if (r.drawn == r.w && !mirrored && !upside_down)
+        return active_backend->draw_textured_rect(r.x, r.y, r.w, r.h, u, v, clut_x, clut_y, texpage);
+    // Backwards, the console begins at an odd texel. Texture coordinates wrap, and stay positive here.
+    const int u0 = mirrored ? (u | 1) + (r.w > u ? 1024 : 0) : u, u1 = mirrored ? u0 - r.w : u0 + r.w;
+    const int v0 = upside_down ? v + (r.h > v ? 512 : 0) : v, v1 = upside_down ? v0 - r.h : v0 + r.h;
+    active_backend->draw_textured_rect_uv(r.x, r.y, r.drawn, r.h, u0, v0, u1, v1, clut_x, clut_y, texpage);
 }
 
 // VRAM commands.
@@ -316,7 +318,7 @@ static void gpu_set_texture_page() { // E1
     gpu_take_texture_page(w[0]);
     gpu.dither = w[0] >> 9 & 1;
     gpu.draw_to_display = w[0] >> 10 & 1;
-    gpu.texture_disable = w[0] >> 11 & 1;
+    gpu.texture_disable = w[0] >> 11 & 7;
 }
 
 static void gpu_set_texture_window() { // E2

@@ -21,7 +21,7 @@ static constexpr StateField fields[] = {
     FIELD(texture_depth, 0, 3),
     FIELD(dither, 0, 1),
     FIELD(draw_to_display, 0, 1),
-    FIELD(texture_disable, 0, 1),
+    FIELD(texture_disable, 0, 7),
     FIELD(texture_window, 0, 0xFFFFF),
     FIELD(set_mask_bit, 0, 1),
     FIELD(check_mask_bit, 0, 1),

@@ -55,12 +55,16 @@ TEST_F(Traces, ThreadTraceFollowsOneThreadUntilItsTrigger) {
 TEST_F(Traces, ArmedByTheEnvironment) {
     setenv("PSX_PARITY_TRACE", "1", 1);
     setenv("PSX_PARITY_WATCH", "0x10,,020,1,2,3,4,5", 1);
-    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
     trace_rings_arm_from_environment();
-    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "vantrel: parity trace ARMED tcb=0xA000E35C trigger=0x800CD3F8 (6 watch)\n"
               "vantrel: device-event trace ARMED\n");
     EXPECT_TRUE(thread_trace_enabled);
+    setenv("PSX_PARITY_WATCH", "", 1);
+    testing::internal::CaptureStderr();
+    trace_rings_arm_from_environment();
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("(0 watch)"), std::string::npos);
     irq_trace_reset();
     for (u32 i = 0; i < 3; i++) irq_trace_record(IRQ_GPU, i);
     IrqTraceRecord records[2];

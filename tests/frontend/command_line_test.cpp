@@ -76,6 +76,9 @@ TEST(DataFiles, FoundFromTheExecutablesFolder) {
 
     EXPECT_EQ(executable_dir(""), ".");
     EXPECT_EQ(executable_dir("x/program"), elsewhere.path / "x");
+    fs::create_symlink("games/program", elsewhere.path / "link");
+    fs::create_symlink("link", elsewhere.path / "second link");
+    EXPECT_EQ(executable_dir((elsewhere.path / "second link").c_str()), elsewhere.path / "games");
     // Found through PATH, the program knows only its name.
     EXPECT_EQ(executable_dir("frontend_tests"), fs::read_symlink("/proc/self/exe").parent_path());
     setenv("APPIMAGE", "/apps/Game.AppImage", 1);

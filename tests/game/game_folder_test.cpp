@@ -40,8 +40,22 @@ TEST(GameFolder, patches_only_the_instruction_it_expects) {
                      description + fmt::format("[[recompiler.patch]]\nid = \"more\"\naddress = \"{:08X}\"\n"
                                                "expected = \"{}\"\nreplacement = \"24820002\"\n",
                                                place, expected));
-        return read_game_folder(folder.path).bytes[physical(place) - 0x10000];
+        return read_game_folder(folder.path);
     };
-    EXPECT_EQ(patch("24820001"), 2);
+    const GameModuleInput patched = patch("24820001");
+    EXPECT_EQ(patched.patches, (std::map<u32, u32>{{physical(place), 0x24820002}}));
+    // The runtime compares the executable on the disc with the compiled one.
+    folder.write("game.toml", description);
+    const auto checksum = [&](const GameModuleInput& game) {
+        write_game_module(game, {folder.path, "module"});
+        const std::string text = folder.read("module.c");
+        const size_t end = text.find("};", text.find("this_module = {"));
+        return text.substr(end - 12, 12);
+    };
+    EXPECT_EQ(checksum(patched), checksum(read_game_folder(folder.path)));
     EXPECT_THROW(patch("24820003"), std::runtime_error);
+
+    GameModuleInput odd = patched;
+    odd.entries.push_back(place + 2);
+    EXPECT_THROW(write_game_module(odd, {folder.path, "module"}), std::runtime_error);
 }

@@ -3,6 +3,7 @@
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/vram_copies.h"
 #include "opengl/opengl_fixture.h"
+#include "support/mirrored_rectangles.h"
 
 #include "base/checksums.h"
 
@@ -104,4 +105,9 @@ TEST_F(OpenGl, HighResolutionWindowsShowWhatVramHolds) {
     EXPECT_GT(gl_hires_window_count, 0);
     start(1);
     EXPECT_EQ(vram_after([] {}), with_windows);
+}
+
+TEST_F(OpenGl, RectanglesShowTheirTextureMirrored) {
+    start();
+    expect_mirrored_rectangles();
 }

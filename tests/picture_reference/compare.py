@@ -100,7 +100,7 @@ class Packets:
     def environment(self):
         kind = self.random.randrange(6)
         if kind == 0:
-            self.gp0(0xE1000000 | self.bits(11))
+            self.gp0(0xE1000000 | self.bits(14))
         elif kind == 1:
             self.gp0(0xE2000000 | self.bits(20) * self.random.randrange(2))
         elif kind == 2:

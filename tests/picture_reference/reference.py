@@ -73,7 +73,7 @@ class Gpu:
 
     def reset(self):
         self.packet, self.upload, self.polyline = [], None, None
-        self.page = self.blend_mode = self.depth = 0
+        self.page = self.blend_mode = self.depth = self.flips = 0
         self.area = [0, 0, 0, 0]
         self.offset = (0, 0)
         self.window = 0
@@ -276,7 +276,10 @@ class Gpu:
         u, v = words[2] & 255, words[2] >> 8 & 255
         for i in range(height):
             for j in range(width):
-                self.plot_texel(x + j, y + i, self.texel(u + j & 255, v + i & 255, texpage, clut), self.tint, self.raw)
+                texel_u = (u | 1) - j if self.flips & 1 else u + j
+                texel_v = v - i if self.flips & 2 else v + i
+                self.plot_texel(x + j, y + i, self.texel(texel_u & 255, texel_v & 255, texpage, clut), self.tint,
+                                self.raw)
 
     def line(self, start, end, first, last):
         """Both ends are drawn; the colour runs from `first` to `last` by whole steps."""
@@ -366,6 +369,7 @@ class Gpu:
     def environment(self, command, word):
         if command == 0xE1:
             self.page, self.blend_mode, self.depth = word & 31, word >> 5 & 3, word >> 7 & 3
+            self.flips = word >> 12 & 3  # rectangles show their texture backwards
         elif command == 0xE2:
             self.window = word & 0xFFFFF
         elif command in (0xE3, 0xE4):

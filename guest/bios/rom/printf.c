@@ -50,19 +50,6 @@ static int put_unsigned(struct conversion* format, u32 value, int base, int capi
     return put_number(format, value, base, capitals ? "0123456789ABCDEF" : "0123456789abcdef", prefix);
 }
 
-static const char* read_flags(const char* at, struct conversion* format) {
-    for (;; at++) switch (*at) {
-        case '-': format->left = 1; break;
-        case '+': format->sign = '+'; break;
-        case ' ':
-            if (!format->sign) format->sign = ' ';
-            break;
-        case '#': format->alternate = 1; break;
-        case '0': format->zeros = 1; break;
-        default: return at;
-        }
-}
-
 static const char* read_size(const char* at, va_list* arguments, int* size) {
     if (*at == '*') {
         *size = va_arg(*arguments, int);
@@ -70,6 +57,23 @@ static const char* read_size(const char* at, va_list* arguments, int* size) {
     }
     for (*size = 0; *at >= '0' && *at <= '9'; at++) *size = *size * 10 + *at - '0';
     return at;
+}
+
+/* Flags and width come in any order: "%2-d" is a left-justified number. */
+static const char* read_flags(const char* at, va_list* arguments, struct conversion* format) {
+    for (;;) switch (*at) {
+        case '-': format->left = 1, at++; break;
+        case '+': format->sign = '+', at++; break;
+        case ' ':
+            if (!format->sign) format->sign = ' ';
+            at++;
+            break;
+        case '#': format->alternate = 1, at++; break;
+        case '0': format->zeros = 1, at++; break;
+        default:
+            if (*at != '*' && (*at < '1' || *at > '9')) return at;
+            at = read_size(at, arguments, &format->width);
+        }
 }
 
 static int put_string(struct conversion* format, const char* text) {
@@ -90,8 +94,7 @@ int printf(const char* at, ...) {
             continue;
         }
         struct conversion format = {.digits = -1};
-        at = read_flags(at + 1, &format);
-        at = read_size(at, &arguments, &format.width);
+        at = read_flags(at + 1, &arguments, &format);
         if (format.width < 0) {
             format.left = 1;
             format.width = -format.width;

@@ -32,7 +32,6 @@ void sw_backend_init(u16* vram) {
     sw_set_mask_bits(0, 0);
     sw_set_texture_window(0);
     sw_set_texture_colour(128, 128, 128, 0);
-    sw_texture_filter = 0;
 }
 
 // A new mirror is black until drawing or an upload reaches it.

@@ -258,6 +258,7 @@ int main(void) {
     deliver_events();
     use_heap();
     use_library();
+    printf("width first: <%4-d> <%-4d>\n", 42, 42);
     printf("end\n");
     return 0;
 }
