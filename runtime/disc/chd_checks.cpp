@@ -1,6 +1,7 @@
 // Reads the few fields of the header that say where the file's chains and maps are, and follows them.
 #include "disc/chd_checks.h"
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -65,6 +66,12 @@ int chd_map_is_sound(const u8* map, u32 hunks) {
     return true;
 }
 
+// The packed map of a version 5 file begins with the widths of its fields.
+static bool map_fields_fit(int file, u64 map) {
+    u8 header[16];
+    return read_at(file, map, header, sizeof header) && std::max({header[12], header[13], header[14]}) <= 32;
+}
+
 static bool header_is_sound(int file) {
     u8 header[124] = {};
     if (!read_at(file, 0, header, 108) || memcmp(header, "MComprHD", 8)) return false;
@@ -76,7 +83,7 @@ static bool header_is_sound(int file) {
     if (!hunk_bytes || hunk_bytes % CHD_FRAME_BYTES || hunk_bytes > CHD_HUNK_BYTES_MAX ||
         bytes > (u64)FRAMES_MAX * CHD_FRAME_BYTES || !metadata_ends(file, metadata))
         return false;
-    if (version == 5) return true;
+    if (version == 5) return !big_endian(header + 16, 4) || map_fields_fit(file, big_endian(header + 40, 8));
     const u64 hunks = big_endian(header + 24, 4);
     return hunks * hunk_bytes <= (u64)FRAMES_MAX * CHD_FRAME_BYTES &&
            old_map_is_sound(file, length, (u32)hunks);

@@ -124,5 +124,9 @@ int choose_disc(Startup& startup) {
                                  " disc image (.cue / .bin / .img / .iso / .car / .chd)",
                              "--disc");
     if (!startup.has_game()) return GO_ON;
-    return refuse("no disc image selected; exiting.");
+    return refuse(
+        "no disc image selected; exiting.",
+        startup.game_name +
+            " needs its disc, and no disc image was chosen.\n\nChoose it in the launcher, or name the "
+            ".cue, .iso or .chd file when you start the program: --disc PATH");
 }

@@ -8,9 +8,9 @@
 
 u32 messages_before_step;
 
-int refuse(const std::string& line) {
+int refuse(const std::string& line, const std::string& explanation) {
     fprintf(stderr, "vantrel: %s\n", line.c_str());
     if (messages_shown == messages_before_step && !headless_mode && !isatty(STDERR_FILENO))
-        show_message("The game can't start", line.c_str());
+        show_message("The game can't start", (explanation.empty() ? line : explanation).c_str());
     return 1;
 }

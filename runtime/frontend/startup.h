@@ -72,7 +72,7 @@ int run_guest(Startup& startup);
 
 // Ends start-up: the line for the terminal, also in a window when nobody sees one and the step has shown
 // none. Gives the exit status.
-int refuse(const std::string& line);
+int refuse(const std::string& line, const std::string& explanation = "");
 extern u32 messages_before_step;
 
 // How to name a file that start-up could not find: the prompt says what for, the option where.

@@ -114,6 +114,8 @@ TEST(ChdChecks, FilesThatLeadAstray) {
         repeated.push_back({COPY, 0});
         chained.push_back({COPY, hunk - 1});
     }
+    std::string wide_fields = Chd{stored}.file();
+    wide_fields[124 + HUNK_BYTES + 200 + 12] = '\xFF';
     const struct {
         const char* name;
         std::string bytes;
@@ -126,6 +128,7 @@ TEST(ChdChecks, FilesThatLeadAstray) {
         {"a hunk that repeats itself", Chd{{{STORED, 0}, {COPY, 1}}}.file(), 0, 0},
         {"a hunk that repeats a later one", Chd{{{COPY, 1}, {STORED, 0}}}.file(), 0, 0},
         {"a thousand copies of copies", Chd{chained}.file(), 0, 0},
+        {"a map of fields of 255 bits", wide_fields, 0, 0},
         {"a note that names itself as the next", Chd{stored}.file(true), 0, 0},
         {"a disc of a million terabytes", Chd{stored, 4, 1ull << 60}.file(), 0, 0},
         {"version 4", old_file(0), 1, 1},

@@ -17,7 +17,9 @@
 #include "bus/cycle_clock.h"
 #include "bus/dma.h"
 #include "bus/root_counters.h"
+#include "config/runtime_config.h"
 #include "drive/cdrom.h"
+#include "geometry/precision_geometry.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
 #include "movie/mdec.h"
@@ -210,6 +212,9 @@ void power_on() {
     gpu_init();
     backend_call<&RendererBackend::set_internal_scale>(options.scale);
     gpu_set_frame_callback(on_frame);
+    const RuntimeConfig plain;
+    const PgxpSettings geometry = {0, 0, 0, (float)plain.pgxp_tolerance, plain.pgxp_position_fallback, 0, 0};
+    pgxp_apply_env_overrides(&geometry, nullptr); // PSX_PERSPECTIVE_TEXTURING=1 and its like
     cpu_context_init(&machine);
     const char* const precise = getenv("PSX_PRECISE_SLICE");
     precise_slice_enabled = precise && *precise == '1';

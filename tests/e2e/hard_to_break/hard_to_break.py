@@ -206,6 +206,21 @@ def send_signals(display):
     entry("a broken game description", f"said in a window, status {status}", seconds, 5, shown and status == 1)
 
 
+    # Closed with a card that can't be written: the player learns of it before the program is gone.
+    folder, script = out / "lost cards", out / "script"
+    card = folder / "card1.mcd"
+    script.write_text(f"{int(2000 * PATIENCE)} quit\n")
+    messages.unlink()
+    run = Run("--disc", troubles / "saves.cue", "--memcard-dir", folder, DISPLAY=display, SDL_AUDIO_DRIVER="dummy",
+              LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(messages), HOST_RIG_SCRIPT=str(script))
+    run.wait_for(card.exists)
+    card.unlink()
+    (card / "in the way").mkdir(parents=True)
+    status, seconds = run.end(None)
+    told = "could not be saved to" in messages.read_text()
+    entry("window closed with an unsaved card", f"said in a window, status {status}", seconds, 8, told and status == 1)
+
+
 def break_modules():
     start = time.monotonic()
     test = "BiosModules.a_damaged_cache_is_built_again"
