@@ -12,12 +12,24 @@
 
 int (*save_before_exit)();
 
+enum { SAVING_SECONDS = 2 };
+
 static sem_t asked;
+
+void end_process_after(unsigned seconds) {
+    signal(SIGALRM, SIG_DFL);
+    sigset_t alarm_signal;
+    sigemptyset(&alarm_signal);
+    sigaddset(&alarm_signal, SIGALRM);
+    pthread_sigmask(SIG_UNBLOCK, &alarm_signal, nullptr);
+    alarm(seconds);
+}
 
 static void end_in_time() {
     while (sem_wait(&asked) != 0 && errno == EINTR) {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    end_process_after(SAVING_SECONDS);
     const int status = save_before_exit ? save_before_exit() : 0;
     on_atexit_report();
     _exit(status);

@@ -9,3 +9,6 @@ extern int (*save_before_exit)();
 
 void exit_deadline_arm();   // once, at start
 void exit_deadline_begin(); // for signal handlers
+
+// Ends the process by SIGALRM when it is still there by then: a disk that doesn't answer must not keep it.
+void end_process_after(unsigned seconds);

@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
-#include <pthread.h>
 #include <stdarg.h>
 #include <stdlib.h>
 #include <string.h>
@@ -28,7 +27,7 @@
 const char* exit_origin = "unknown";
 volatile sig_atomic_t exit_requested;
 
-enum { REPORT_SECONDS = 5 };
+enum { REPORT_SECONDS = 3 };
 
 static char report_buffer[8 << 20];
 static ReportText report = {report_buffer, sizeof report_buffer};
@@ -229,16 +228,6 @@ void set_exit_origin(const char* origin) {
 static void leave_reports(const char* reason) {
     write_last_run_report(reason);
     write_freeze_dump(reason);
-}
-
-// A disk that doesn't answer must not keep a crashed program.
-static void end_process_after(u32 seconds) {
-    ::signal(SIGALRM, SIG_DFL);
-    sigset_t alarm_signal;
-    sigemptyset(&alarm_signal);
-    sigaddset(&alarm_signal, SIGALRM);
-    pthread_sigmask(SIG_UNBLOCK, &alarm_signal, nullptr);
-    alarm(seconds);
 }
 
 void on_crash_signal(int signal) {

@@ -25,6 +25,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <random>
+#include <sys/stat.h>
 #include <tuple>
 #include <unistd.h>
 #include <vector>
@@ -414,6 +415,18 @@ TEST(StartAndEnd, OneSignalEndsAProgramThatNeverLooks) {
     EXPECT_EXIT(deaf(), testing::ExitedWithCode(3), "");
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
     EXPECT_NE(report_in(folder).find("\"exit_origin\": \"signal_sigterm\""), std::string::npos);
+}
+
+// A pipe that nobody reads stands for the disk.
+TEST(StartAndEnd, ADiskThatDoesNotAnswerKeepsNoProgram) {
+    const auto end_by = [](int signal) {
+        enter(OUT_FOLDER "/dead_disk");
+        mkfifo("psx_last_run_report.json", 0600);
+        raise(signal);
+        exit(0);
+    };
+    EXPECT_EXIT(end_by(SIGTERM), testing::KilledBySignal(SIGALRM), "");
+    EXPECT_EXIT(end_by(SIGABRT), testing::KilledBySignal(SIGALRM), "");
 }
 
 #ifndef __SANITIZE_ADDRESS__ // it has a handler of its own
