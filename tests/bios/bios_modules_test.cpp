@@ -28,8 +28,8 @@ static size_t occurrences(const std::string& text, const std::string& of) {
 // A folder of its own with the game program's shipped backend, a 512 KB image and a toolchain whose builder
 // compiles the stub module. Its name is as unfriendly as a player can make it.
 struct BiosModules : testing::Test {
-    fs::path root =
-        fs::path(OUT_FOLDER) / "bios_modules" / testing::UnitTest::GetInstance()->current_test_info()->name();
+    fs::path root = fs::path(getenv("MODULES_FOLDER") ?: OUT_FOLDER "/bios_modules") /
+                    testing::UnitTest::GetInstance()->current_test_info()->name();
     fs::path install = root / "it's \"my\" $HOME `id`; &game";
     fs::path image = install / "my $BIOS 'image'.bin";
     BiosProfile profile{"STUB", "Stub-1000", 0, BIOS_ROM_BYTES};
