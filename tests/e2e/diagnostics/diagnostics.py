@@ -1,5 +1,5 @@
-"""diagnostics.py GAME_FOLDER DISC HOST_RIG OUT: switches on each diagnostic of the front end and checks its lines against
-what the run really did; then asks for online play. Logs stay in OUT."""
+"""diagnostics.py GAME_FOLDER DISC HOST_RIG OUT: switches on each diagnostic of the front end and checks its lines
+against what the run really did; then asks for online play. Logs stay in OUT."""
 import hashlib
 import json
 import os
@@ -24,8 +24,8 @@ def start(log, *words, **variables):
     environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "SDL_"))}
     environment |= {"SDL_VIDEO_DRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy",
                     "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"} | variables
-    return subprocess.Popen([out / "game" / "Pindle_Dashmire_Recompiled", "--disc", disc, *words], cwd=out, env=environment,
-                            stdout=open(out / log, "w"), stderr=subprocess.STDOUT)
+    return subprocess.Popen([out / "game" / "Pindle_Dashmire_Recompiled", "--disc", disc, *words], cwd=out,
+                            env=environment, stdout=open(out / log, "w"), stderr=subprocess.STDOUT)
 
 
 def play():
@@ -63,14 +63,15 @@ def check_frames(log):
         if abs(rate - now[2]) > 0.2 or now[1] - before[1] < 250:
             fail(f"{now} after {before}")
     readout = numbers(r"\[FPS\] game: ([\d.]+) fps \(([\d.]+)x\) \| frames: (\d+)", log)
-    if not reports[-1][0] <= last or any(abs(fps / 59.94 - speed) > 0.01 or frame > last for fps, speed, frame in readout):
+    wrong = [line for line in readout if abs(line[0] / 59.94 - line[1]) > 0.01 or line[2] > last]
+    if reports[-1][0] > last or wrong:
         fail(f"{last} frames, says {readout}")
     print(f"{last:.0f} frames, {len(reports)} reports of them, {len(readout)} readouts")
 
 
 def check_counters(log):
-    frames, wall, guest, pacer = numbers(r"\[BENCH\] window=60:180 frames=(\d+) wall_ms=([\d.]+) guest_work_ms=([\d.]+) "
-                                         r"pacer_ms=([\d.]+)", log)[0]
+    frames, wall, guest, pacer = numbers(r"\[BENCH\] window=60:180 frames=(\d+) wall_ms=([\d.]+) "
+                                         r"guest_work_ms=([\d.]+) pacer_ms=([\d.]+)", log)[0]
     if log.count("[BENCH]") != 1 or frames != 120 or not 0 < guest + pacer <= wall:
         fail("the benchmark window is wrong")
     rates = numbers(r"runtime cadence: guest=([\d.]+) Hz, spu=([\d.]+) Hz", log)
@@ -106,14 +107,15 @@ def refuse_online_play():
     if start("online.txt", "--headless", "--game", description, "--netplay").wait(60) != 1:
         fail("online play was not refused")
     lines = [line for line in (out / "online.txt").read_text().splitlines() if "netplay" in line]
-    if lines != ["vantrel: netplay start failed (-1) — This build has no netplay: it was built without the netplay library. "
-                 "(slot=0 bind=0.0.0.0:7777 peer=)"]:
+    if lines != ["vantrel: netplay start failed (-1) — This build has no netplay: it was built without the netplay "
+                 "library. (slot=0 bind=0.0.0.0:7777 peer=)"]:
         fail(f"refused with {lines}")
     print("online play is refused with its one line")
 
 
 shutil.rmtree(out, ignore_errors=True)
-shutil.copytree(source, out / "game", symlinks=True, ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini"))
+shutil.copytree(source, out / "game", symlinks=True,
+                ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini"))
 log = play()
 check_frames(log)
 check_counters(log)

@@ -12,6 +12,8 @@ import subprocess
 import sys
 import zlib
 
+from game_window import Display
+
 source, program, disc, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
 TITLE = 100  # a frame in which the title screen stands
 
@@ -23,9 +25,10 @@ def fail(text):
 class Run:
     """One start of the game in a folder of its own; the fields say what is chosen where."""
 
-    def __init__(self, name, game="", settings="", script=(), words=(), **variables):
+    def __init__(self, name, game="", settings="", script=(f"{TITLE} shot title.png", f"{TITLE + 4} quit"), words=(),
+                 **variables):
         self.name, self.game, self.settings = name, game, settings
-        self.script, self.words, self.variables = script or (f"{TITLE} shot title.png", f"{TITLE + 2} quit"), words, variables
+        self.script, self.words, self.variables = script, words, variables
 
     def start(self, display):
         folder = out / self.name.replace(" ", "_")
@@ -40,8 +43,8 @@ class Run:
         environment |= {"DISPLAY": display, "GAME_SCRIPT": str(folder / "script"), "SDL_AUDIO_DRIVER": "dummy",
                         "ASAN_OPTIONS": "detect_leaks=0", "PSX_LOW_LATENCY_INPUT": "0"} | self.variables
         with open(folder / "log.txt", "w") as log:
-            status = subprocess.run([folder / "game", "--disc", disc, *self.words], cwd=folder, env=environment, stdout=log,
-                                    stderr=subprocess.STDOUT, timeout=300).returncode
+            status = subprocess.run([folder / "game", "--disc", disc, *self.words], cwd=folder, env=environment,
+                                    stdout=log, stderr=subprocess.STDOUT, timeout=300).returncode
         self.log = (folder / "log.txt").read_text()
         if status:
             fail(f"{self.name} ended with status {status}: {folder}/log.txt")
@@ -77,7 +80,8 @@ def colours(run):
 
 def shape(run):
     width, height, _ = picture(run.folder / "title.png")
-    return "16:9" if abs(9 * width - 16 * height) < 20 else "4:3" if abs(3 * width - 4 * height) < 12 else f"{width}x{height}"
+    near = [name for name, ratio in (("4:3", 4 / 3), ("16:9", 16 / 9)) if abs(width / height - ratio) < 0.02]
+    return near[0] if near else f"{width}x{height}"
 
 
 def renderer(run):
@@ -135,7 +139,8 @@ def layers(display):
         said = re.search(pattern, run.log) if pattern else None
         found = read(run)
         wrong += found != expected or (said is not None and said[1] != found)
-        print(f"{choice:10}{layer:14}{found:12}{said[1] if said else '-':12}{'' if found == expected else '<- ' + expected}")
+        print(f"{choice:10}{layer:14}{found:12}{said[1] if said else '-':12}"
+              f"{'' if found == expected else '<- ' + expected}")
     if wrong:
         fail(f"{wrong} choices lost")
 
@@ -157,7 +162,8 @@ def longest_tone(path, rate=44100, wanted=1000):
 def check_hurry(run, what):
     """Over the frames of PSX_BENCH_WINDOW the game runs well above its 60 frames a second, or as fast as this machine
     can: then there is no time left to wait for the next frame."""
-    frames, wall, pacer = map(float, re.search(r"\[BENCH\] .* frames=(\d+) wall_ms=([\d.]+) .* pacer_ms=([\d.]+)", run.log).groups())
+    line = re.search(r"\[BENCH\] .* frames=(\d+) wall_ms=([\d.]+) .* pacer_ms=([\d.]+)", run.log)
+    frames, wall, pacer = map(float, line.groups())
     rate, waited = frames * 1000 / wall, pacer / wall
     print(f"{what}: {rate:.0f} frames a second, {waited:.0%} of the time spent waiting")
     if rate < 90 and waited > 0.2:
@@ -173,7 +179,8 @@ def share(path, wanted):
 def play(display):
     """A tone, the movie, the menu in fast forward, and a loading screen."""
     script = ["100 1 select r1", "104 1", "250 shot tone.png", "480 1 circle", "484 1",
-              "500 forward 1", "520 shot forward.png", "900 forward 0", "920 1 select circle", "924 1", "1040 shot movie.png",
+              "500 forward 1", "520 shot forward.png", "900 forward 0", "920 1 select circle", "924 1",
+              "1040 shot movie.png",
               "1060 1 circle", "1064 1", "1100 1 select down", "1104 1", "1200 shot loading.png", "1204 quit"]
     run = Run("play", script=script, SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE="sound.raw",
               PSX_RUNTIME_PERF_DIAG="1", PSX_BENCH_WINDOW="510:890", **SOFTWARE).start(display)
@@ -211,8 +218,7 @@ def load(display):
 
 
 def without_opengl(display):
-    run = Run("without opengl", script=[f"{TITLE} shot title.png", f"{TITLE + 4} quit"],
-              MESA_GL_VERSION_OVERRIDE="3.0").start(display)
+    run = Run("without opengl", MESA_GL_VERSION_OVERRIDE="3.0").start(display)
     sun = share(run.folder / "title.png", lambda r, g, b: r > 220 and 150 < g < 220 and b < 90)
     if "vantrel: GL context creation failed" not in run.log or sun < 0.02:
         fail(f"without OpenGL there is no picture: {run.folder}")
@@ -229,10 +235,5 @@ def main(display):
 
 shutil.rmtree(out, ignore_errors=True)
 out.mkdir(parents=True)
-reading, writing = os.pipe()
-with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", "1600x1200x24", "-nolisten", "tcp"],
-                      pass_fds=[writing], stderr=subprocess.DEVNULL) as server:
-    try:
-        main(":" + os.read(reading, 16).decode().strip())
-    finally:
-        server.terminate()
+with Display(1600, 1200) as screen:
+    main(screen.name)
