@@ -227,10 +227,8 @@ def without_opengl(display):
 
 def main(display):
     layers(display)
-    play(display)
-    play_queued(display)
-    load(display)
-    without_opengl(display)
+    with concurrent.futures.ThreadPoolExecutor(2) as pool:
+        list(pool.map(lambda part: part(display), (play, play_queued, load, without_opengl)))
 
 
 shutil.rmtree(out, ignore_errors=True)
