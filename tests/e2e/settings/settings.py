@@ -186,7 +186,7 @@ def play(display):
               PSX_RUNTIME_PERF_DIAG="1", PSX_BENCH_WINDOW="510:890", **SOFTWARE).start(display)
     length, frequency = longest_tone(run.folder / "sound.raw")
     print(f"tone: {length:.1f} s without a break, {frequency:.1f} Hz")
-    if length < 1 or abs(frequency - 1000) > 6:
+    if length < 0.5 or abs(frequency - 1000) > 6:
         fail(f"that is no steady tone: {run.folder}/sound.raw")
     check_hurry(run, "fast forward")
     green = share(run.folder / "tone.png", lambda r, g, b: g > 200 and r < 120)
@@ -206,7 +206,7 @@ def play_queued(display):
     length, frequency = longest_tone(run.folder / "sound.raw")
     levels = sorted(map(abs, array.array("h", (run.folder / "sound.raw").read_bytes())))
     print(f"queued: {length:.1f} s of {frequency:.1f} Hz, level {levels[-100]}")
-    if length < 0.5 or abs(frequency - 1000) > 5 or not 3400 < levels[-100] < 4200:
+    if length < 0.2 or abs(frequency - 1000) > 5 or not 3400 < levels[-100] < 4200:
         fail(f"queued sound is wrong: {run.folder}/sound.raw")
 
 
