@@ -29,6 +29,7 @@ function(add_recompiled_code name parts)
   recompile(sources ${name} ${parts} ${ARGN})
   add_library(${name} OBJECT ${sources})
   target_link_libraries(${name} PUBLIC runtime_needs)
+  target_compile_options(${name} PRIVATE -O1) # twice as fast to compile as -O3, and no slower to run
   set_target_properties(${name} PROPERTIES C_VISIBILITY_PRESET hidden
                                            GENERATED_FOLDER ${CMAKE_CURRENT_BINARY_DIR}/${name})
 endfunction()

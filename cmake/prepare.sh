@@ -1,10 +1,10 @@
 # Sets a Debian 12 or 13 machine up and configures the build; sourced by run, test and bench.
-# Leaves the build folder's path in build_dir. A second call only asks dpkg and the build tool.
+# Leaves the build folder's path in build_dir; BUILD_FOLDER names another one. A second call only asks dpkg and the build tool.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 packages=(
-  cmake ninja-build g++ git python3 ca-certificates dpkg-dev
+  cmake ninja-build ccache g++ git python3 ca-certificates dpkg-dev
   libgtest-dev libgmock-dev zlib1g-dev libzstd-dev libfmt-dev libtoml11-dev libstb-dev libgl-dev libgl1-mesa-dri libegl1
   gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu tcc
   xdelta3 xorriso mame-tools ffmpeg xvfb xdotool qemu-user csmith
@@ -109,4 +109,5 @@ case $preset in
   default) build_dir=build ;;
   *) build_dir=build-$preset ;;
 esac
-[ -f "$build_dir/build.ninja" ] || cmake --preset "$preset"
+build_dir=$(realpath -m --relative-to=. "${BUILD_FOLDER:-$build_dir}")
+[ -f "$build_dir/build.ninja" ] || cmake --preset "$preset" -B "$build_dir"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <numeric>
 #include <set>
 
 bool Function::has_label(u32 pc) const { return std::binary_search(labels.begin(), labels.end(), pc); }
@@ -19,55 +20,102 @@ namespace {
 
 constexpr u32 jump_table_entries_max = 1024;
 constexpr u32 merged_function_bytes_max = 0x8000;
+constexpr u32 function_instructions_max = 1500; // compilers take disproportionately long for more
 
-// What is known about a register while following a straight path.
+// What is known about a register while following a straight path. The unknown values met on it are numbered, so
+// that the index of a jump table is recognised as the value that was compared before.
 struct Value {
-    enum Kind : u8 { unknown, constant, indexed, table_word } kind = unknown; // indexed: base + something
+    enum Kind : u8 {
+        unknown,
+        constant,
+        variable,   // an unknown value plus `base`
+        scaled,     // four times an unknown value plus `base`
+        indexed,    // the same, but `base` is an address
+        table_word, // loaded from there
+    } kind = unknown;
     u32 base = 0;
+    u32 number = 0;
+    bool computed = false; // a sum or difference with unknown parts
 };
 
 struct PathState {
     std::array<Value, 32> reg{};
+    u32 values = 0;
     u32 bound = 0;         // of the last SLTIU: entries of a jump table that follows
+    Value compared;        // with that bound
     u32 restored_from = 0; // base register of the last load of sp, when that isn't sp itself
     bool restored_ra = false;
 
     void step(const Instruction& i);
+
+  private:
+    Value named(u32 n);
+    static Value sum(const Value& a, const Value& b);
 };
 
+// The register's value, with a number if nothing is known about it.
+Value PathState::named(u32 n) {
+    if (n == 0) return {Value::constant, 0, 0};
+    if (reg[n].kind == Value::unknown) reg[n] = {Value::variable, 0, ++values, reg[n].computed};
+    return reg[n];
+}
+
+Value PathState::sum(const Value& a, const Value& b) {
+    if (b.kind == Value::constant && a.kind != Value::constant) return sum(b, a);
+    if (a.kind != Value::constant) return {Value::unknown, 0, 0, true};
+    if (a.base == 0) return b;
+    switch (b.kind) {
+    case Value::constant: return {Value::constant, a.base + b.base, 0};
+    case Value::scaled:
+    case Value::indexed: return {Value::indexed, a.base + b.base, b.number};
+    case Value::variable: return {Value::indexed, a.base + b.base, 0};
+    default: return {Value::unknown, 0, 0, true};
+    }
+}
+
 void PathState::step(const Instruction& i) {
-    const Value s = reg[i.rs()], t = reg[i.rt()];
+    const Value s = named(i.rs()), t = named(i.rt());
     Value result;
     u32 destination = i.rt();
     switch (i.op) {
-    case Op::lui: result = {Value::constant, i.immediate() << 16}; break;
+    case Op::lui: result = {Value::constant, i.immediate() << 16, 0}; break;
     case Op::addi:
     case Op::addiu:
-        if (s.kind == Value::constant || s.kind == Value::indexed)
-            result = {s.kind, s.base + (u32)i.offset()};
-        if (i.rs() == 0) result = {Value::constant, (u32)i.offset()};
+        result = s;
+        result.base += (u32)i.offset();
+        if (s.kind == Value::table_word) result = {};
         break;
     case Op::ori:
-        if (s.kind == Value::constant) result = {Value::constant, s.base | i.immediate()};
+        if (s.kind == Value::constant) result = {Value::constant, s.base | i.immediate(), 0};
+        if (i.immediate() == 0) result = s;
+        break;
+    case Op::sll:
+        destination = i.rd();
+        if (t.kind == Value::variable && i.shift() == 2) result = {Value::scaled, 4 * t.base, t.number};
+        break;
+    case Op::or_:
+        destination = i.rd();
+        if (i.rt() == 0 || i.rs() == 0) result = i.rt() == 0 ? s : t;
         break;
     case Op::add:
     case Op::addu:
         destination = i.rd();
-        if (i.rt() == 0)
-            result = s;
-        else if (i.rs() == 0)
-            result = t;
-        else if (s.kind == Value::constant && t.kind != Value::constant)
-            result = {Value::indexed, s.base};
-        else if (t.kind == Value::constant && s.kind != Value::constant)
-            result = {Value::indexed, t.base};
+        result = sum(s, t);
+        break;
+    case Op::sub:
+    case Op::subu:
+        destination = i.rd();
+        result.computed = true;
         break;
     case Op::lw:
-        if (s.kind == Value::indexed) result = {Value::table_word, s.base + (u32)i.offset()};
+        if (s.kind == Value::indexed) result = {Value::table_word, s.base + (u32)i.offset(), s.number};
         if (i.rt() == REG_SP && i.rs() != REG_SP) restored_from = i.rs();
         if (i.rt() == REG_RA) restored_ra = i.rs() != REG_SP;
         break;
-    case Op::sltiu: bound = i.immediate(); break;
+    case Op::sltiu:
+        bound = i.immediate();
+        compared = s;
+        break;
     default: {
         const u32 written = i.registers_written();
         for (u32 r = 1; r < 32; r++)
@@ -88,7 +136,7 @@ class Finder {
         do {
             take_pointers_in_data();
             follow_all();
-        } while (options.whole_image && take_gaps());
+        } while ((options.whole_image && take_gaps()) || take_computed_jumps());
         return divide();
     }
 
@@ -105,7 +153,9 @@ class Finder {
     std::set<u32> slots;
     std::set<u32> unknown;
     std::vector<u32> queue;
+    std::vector<u32> ordered_code; // as it was before the pointers in data were looked at
     std::vector<Edge> branches;
+    std::vector<u32> computed_jumps; // whose targets nobody has looked for yet
 
     bool is_code(u32 pc) const { return found.code.count(pc) || slots.count(pc); }
 
@@ -145,7 +195,10 @@ class Finder {
                 transfer(i, pc, before);
                 if (!goes_on_behind(i)) return;
                 pc += 8;
-                if (i.links()) state = PathState{}; // the callee may have changed everything
+                if (i.links()) {
+                    if (function_behind_call(pc)) return;
+                    state = PathState{}; // the callee may have changed everything
+                }
                 continue;
             }
             state.step(i);
@@ -154,6 +207,16 @@ class Finder {
             if (i.op == Op::break_) return;
             pc += 4;
         }
+    }
+
+    bool begins_with_prologue(u32 pc) const {
+        return code.segment_at(pc) && (code.word(pc) & 0xFFFF8000) == 0x27BD8000; // addiu sp,sp,-n
+    }
+
+    // The function that begins right behind a call: the call never returns. 0 = none.
+    u32 function_behind_call(u32 pc) const {
+        while (code.segment_at(pc) && code.word(pc) == 0) pc += 4;
+        return begins_with_prologue(pc) ? pc : 0;
     }
 
     bool slot_allowed(u32 pc) const {
@@ -166,7 +229,10 @@ class Finder {
     }
 
     void transfer(const Instruction& i, u32 pc, const PathState& state) {
-        if (goes_on_behind(i)) add_label(pc + 8);
+        if (const u32 function = i.links() ? function_behind_call(pc + 8) : 0)
+            add_entry(function);
+        else if (goes_on_behind(i))
+            add_label(pc + 8);
         const Value& jumped_to = state.reg[i.rs()];
         if (i.op == Op::jal) {
             if (const u32 target = code.run_address(i.target(pc))) add_entry(target);
@@ -181,7 +247,12 @@ class Finder {
         } else if (i.op == Op::jr && i.rs() == REG_RA) {
             if (state.restored_from && state.restored_ra) found.context_restores.insert(pc);
         } else if (i.op == Op::jr && jumped_to.kind == Value::table_word) {
-            read_jump_table(jumped_to.base, state.bound, pc);
+            const Value& compared = state.compared;
+            const bool same = compared.kind == Value::variable && compared.number == jumped_to.number;
+            // Compilers fold the lowest case number into the table's address.
+            read_jump_table(jumped_to.base - (same ? 4 * compared.base : 0), state.bound, pc);
+        } else if (i.op == Op::jr && (jumped_to.kind == Value::indexed || jumped_to.computed)) {
+            computed_jumps.push_back(pc);
         }
     }
 
@@ -206,14 +277,27 @@ class Finder {
     void take_pointer(u32 pointer) {
         const u32 pc = code.run_address(pointer);
         if (!pc || pc & 3 || entries.count(pc)) return;
+        if (labels.count(pc) && !begins_with_prologue(pc)) return;
         const bool small_number = pointer < 0x10000; // may mean anything
-        if (found.code.count(pc) && !small_number)
+        if (small_number || begins_with_prologue(pc) || !inside_function(pc)) {
+            if (looks_like_function(pc, set_by_caller)) add_entry(pc);
+        } else if (found.code.count(pc) || looks_like_function(pc, ~0u)) {
             add_label(pc);
-        else if (looks_like_function(pc))
-            add_entry(pc);
+        }
+    }
+
+    // Known code, or what lies between the known code of one function: the cases of a switch, for one.
+    bool inside_function(u32 pc) const {
+        if (found.code.count(pc)) return true;
+        const auto behind = std::lower_bound(ordered_code.begin(), ordered_code.end(), pc);
+        if (behind == ordered_code.begin() || behind == ordered_code.end()) return false;
+        const auto next = entries.upper_bound(*std::prev(behind));
+        return next == entries.end() || *behind < *next;
     }
 
     void take_pointers_in_data() {
+        ordered_code.assign(found.code.begin(), found.code.end());
+        std::sort(ordered_code.begin(), ordered_code.end());
         for (const Segment& segment : code.segments)
             for (u32 pc = segment.run; pc < segment.end(); pc += 4)
                 if (!is_code(pc)) take_pointer(code.word(pc));
@@ -221,9 +305,8 @@ class Finder {
 
     // Code whose purpose nobody told: every instruction is one up to a return or a jump, and it uses only
     // registers that a caller sets.
-    bool looks_like_function(u32 pc) const {
-        constexpr u32 set_by_caller = 0xF0FF00F1; // r0, a0 to a3, s0 to s7, gp, sp, fp, ra
-        u32 set = set_by_caller;
+    static constexpr u32 set_by_caller = 0xF0FF00F1; // r0, a0 to a3, s0 to s7, gp, sp, fp, ra
+    bool looks_like_function(u32 pc, u32 set) const {
         if (code.word(pc) == 0) return false;
         for (u32 n = 0; n < 512; n++, pc += 4) {
             if (!code.segment_at(pc) || !code.segment_at(pc + 4)) return false;
@@ -250,10 +333,8 @@ class Finder {
                     behind_code = true;
                     continue;
                 }
-                const u32 word = code.word(pc);
-                if (word == 0) continue;
-                const bool prologue = (word & 0xFFFF8000) == 0x27BD8000; // addiu sp,sp,-n
-                if ((behind_code || prologue) && looks_like_function(pc)) {
+                if (code.word(pc) == 0) continue;
+                if ((behind_code || begins_with_prologue(pc)) && looks_like_function(pc, set_by_caller)) {
                     add_entry(pc);
                     follow_all();
                     taken = true;
@@ -262,6 +343,22 @@ class Finder {
             }
         }
         return taken;
+    }
+
+    // An unrolled loop is entered anywhere in its middle: code up to the next function, every instruction a
+    // label.
+    bool take_computed_jumps() {
+        const std::vector<u32> jumps = std::move(computed_jumps);
+        computed_jumps.clear();
+        for (const u32 jump : jumps) {
+            for (u32 pc = jump + 8; code.segment_at(pc) && !entries.count(pc); pc += 4) {
+                if (!decode(code.word(pc)).valid() || begins_with_prologue(pc)) break;
+                found.computed_targets.insert(pc);
+                add_label(pc);
+            }
+        }
+        follow_all();
+        return !jumps.empty();
     }
 
     Discovery divide() {
@@ -284,6 +381,7 @@ class Finder {
         starts.insert(body.front());
         split_at_tail_calls(segment, starts);
         merge_over_branches(segment, starts);
+        cut_long_functions(body, starts);
 
         for (auto start = starts.begin(); start != starts.end(); ++start) {
             const auto next = std::next(start);
@@ -315,6 +413,33 @@ class Finder {
             if (std::next(first) == behind || high - *first > merged_function_bytes_max || end < high)
                 continue;
             starts.erase(std::next(first), behind);
+        }
+    }
+
+    // Cut where the fewest branches lead across, each of which then takes the way through the dispatcher.
+    void cut_long_functions(const std::vector<u32>& body, std::set<u32>& starts) const {
+        std::vector<i32> across(body.size() + 1);
+        const auto place = [&](u32 pc) {
+            return (size_t)(std::lower_bound(body.begin(), body.end(), pc) - body.begin());
+        };
+        for (const Edge& edge : branches) {
+            const u32 low = std::min(edge.from, edge.to), high = std::max(edge.from, edge.to);
+            if (low < body.front() || high > body.back()) continue;
+            across[place(low) + 1]++;
+            across[place(high) + 1]--;
+        }
+        std::partial_sum(across.begin(), across.end(), across.begin());
+        const std::vector<u32> uncut(starts.begin(), starts.end());
+        for (size_t n = 0; n < uncut.size(); n++) {
+            size_t start = place(uncut[n]);
+            const size_t end = n + 1 < uncut.size() ? place(uncut[n + 1]) : body.size();
+            while (end - start > function_instructions_max) {
+                const size_t longest = std::min<size_t>(function_instructions_max, end - start - 1);
+                const auto best = std::min_element(across.begin() + (i64)(start + longest / 2),
+                                                   across.begin() + (i64)(start + longest + 1));
+                start = (size_t)(best - across.begin());
+                starts.insert(body[start]);
+            }
         }
     }
 

@@ -23,6 +23,8 @@ struct Discovery {
         code; // every instruction that runs by itself; a delay slot does only when jumped to
     std::unordered_set<u32> context_restores; // JR RA that ends a reload of a whole register context
 
+    std::unordered_set<u32> computed_targets; // labels because a computed jump may lead anywhere among them
+
     std::unordered_set<u32> far_jumps; // constant addresses given to JR and JALR, with their segment
 
     const Function* function_at(u32 pc) const;

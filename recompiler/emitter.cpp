@@ -9,6 +9,7 @@ using fmt::format;
 namespace {
 
 constexpr u32 cache_line = 16;
+constexpr const char* exit_text = "exit_function(); return;";
 
 } // namespace
 
@@ -18,11 +19,8 @@ std::string Emitter::function_name(u32 entry) const {
 
 void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
 
-std::string Emitter::exit() const { return in_stretch ? "return;" : "exit_function(); return;"; }
-
 std::string Emitter::function(const Function& function) {
     current = &function;
-    in_stretch = false;
     out = format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
     const std::string key = format("0x{:08X}", code.key(function.entry));
     if (game()) {
@@ -39,31 +37,18 @@ std::string Emitter::function(const Function& function) {
     return std::move(out);
 }
 
-std::string Emitter::shared_stretch(const Function& function) {
-    current = &function;
-    in_stretch = true;
-    const std::string name = format("stretch_{:08X}", code.image_address(function.entry));
-    out = format("static void {}(CpuContext* ctx, u32 entry) {{\n", name);
-    resume_switch();
-    line("switch (entry) {");
-    for (const u32 entry : function.more_entries) line(format("case 0x{:08X}: goto L_{:08X};", entry, entry));
-    line("default: return;");
-    line("}");
-    body();
+std::string Emitter::hooked_entry(const Function& function, u32 entry) {
+    out = format("void {}(CpuContext* ctx) {{\n", function_name(entry));
+    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) return;", entry));
+    line(format("ctx->resume_pc = 0x{:08X};", entry));
+    line(format("{}(ctx);", function_name(function.entry)));
     out += "}\n\n";
-    for (const u32 entry : function.more_entries) {
-        out += format("void {}(CpuContext* ctx) {{\n", function_name(entry));
-        line(format("current_function_pc = 0x{:08X};", entry));
-        function_hook(entry);
-        line(format("{}(ctx, 0x{:08X});", name, entry));
-        out += "}\n\n";
-    }
     return std::move(out);
 }
 
 void Emitter::body() {
     general_entries.clear();
-    bool falls_here = !in_stretch;
+    bool falls_here = true;
     for (u32 pc = current->entry; pc < current->end; pc += 4) {
         if (!found.code.count(pc)) {
             if (falls_here) run_into(pc);
@@ -71,7 +56,6 @@ void Emitter::body() {
             continue;
         }
         const bool label = current->has_label(pc);
-        if (!falls_here && !label) continue; // only a function's first words, left out of a shared stretch
         if (label) out += format("L_{:08X}:\n", pc);
         if ((label || pc == current->entry) && begins_straight(pc)) straight_stretch(pc);
         if (general_entries.count(pc)) out += format("G_{:08X}:\n", pc);
@@ -102,13 +86,13 @@ void Emitter::resume_switch() {
 }
 
 void Emitter::function_hook(u32 entry) {
-    if (!options.function_hooks.count(physical(entry))) return;
-    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", entry, exit()));
+    if (!has_function_hook(entry)) return;
+    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", entry, exit_text));
 }
 
 void Emitter::block_gate(u32 pc) {
     line(format("if (UNLIKELY(precise_slice_enabled) && psx_precise_slice(ctx, 0x{:08X}, {}, {})) {{ {} }}",
-                pc, block_cycles(pc), (int)options.always_precise.count(physical(pc)), exit()));
+                pc, block_cycles(pc), (int)options.always_precise.count(physical(pc)), exit_text));
 }
 
 // At most: with loads from the slowest device, waits for results, and every line fetched anew.
@@ -220,7 +204,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
     case Op::mflo: return format("{}ctx->lo; psx_hilo_stall(ctx);", into_rd);
     case Op::mthi: return format("ctx->hi = {};", s);
     case Op::mtlo: return format("ctx->lo = {};", s);
-    case Op::syscall: return format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit());
+    case Op::syscall: return format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit_text);
     case Op::break_:
         // The game's own code never gets here: compilers put BREAK behind a division by zero.
         return format("psx_break_exception(ctx, {}, {}); return;", hex(i.code()), at);
@@ -228,7 +212,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
         if (in_slot)
             return format("move_to_cop0(ctx, {}, {});", rd, t); // the jump's own poll takes the interrupt
         return format("if (move_to_cop0(ctx, {}, {}) && interrupted_before(ctx, 0x{:08X})) {{ {} }}", rd, t,
-                      pc + 4, exit());
+                      pc + 4, exit_text);
     case Op::rfe: return "return_from_exception(ctx);";
     case Op::mfc2: return format("{}move_from_gte(ctx, {}, {});", into_rt, rd, i.rt());
     case Op::cfc2: return format("{}move_from_gte_control(ctx, {}, {});", into_rt, rd, i.rt());
@@ -301,7 +285,7 @@ void Emitter::jump_out(const Instruction& i, u32 pc) {
     line("poll_at(ctx, target);");
     line("ctx->resume_pc = target;");
     line("psx_exception_restart();");
-    line(exit());
+    line(exit_text);
 }
 
 void Emitter::edge(u32 target) {
@@ -314,7 +298,7 @@ void Emitter::edge(u32 target) {
 }
 
 void Emitter::leave(const std::string& target) {
-    line(format("{}(ctx, {});", in_stretch ? "leave_stretch" : "leave_function", target));
+    line(format("leave_function(ctx, {});", target));
     line("return;");
 }
 
@@ -330,5 +314,5 @@ void Emitter::run_into(u32 next) {
     line(format("    {}(ctx);", function_name(next)));
     line("else");
     line(format("    ctx->resume_pc = 0x{:08X};", next));
-    line(exit());
+    line(exit_text);
 }

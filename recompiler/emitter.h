@@ -28,9 +28,9 @@ class Emitter {
         : code(code), found(found), options(options) {}
 
     std::string function(const Function& function);
-    // The same code once more for the entries in its middle: one host function that is told where to begin,
-    // and a stub for each entry.
-    std::string shared_stretch(const Function& function);
+    // For an entry in the middle of `function` that has a hook: calls it, then resumes the function there.
+    std::string hooked_entry(const Function& function, u32 entry);
+    bool has_function_hook(u32 entry) const { return options.function_hooks.count(physical(entry)); }
 
     std::string function_name(u32 entry) const; // func_ and the address of the entry in the image
     void set_name(std::string name) { fixed_name = std::move(name); } // for code compiled a second time
@@ -40,7 +40,6 @@ class Emitter {
     const Discovery& found;
     const EmitOptions& options;
     const Function* current = nullptr;
-    bool in_stretch = false;
     std::string fixed_name;
     std::string out;
 
@@ -67,7 +66,6 @@ class Emitter {
     void edge(u32 target);
     void leave(const std::string& target);
     void run_into(u32 next);
-    std::string exit() const;
 
     // Straight code (straight_code.cpp).
     struct Straight {

@@ -102,14 +102,21 @@ GameModuleInput read_game_folder(const std::filesystem::path& folder) {
     return game;
 }
 
-void write_game_folder(const std::filesystem::path& disc, const std::filesystem::path& folder) {
-    std::string name, message;
-    const std::vector<u8> exe = read_boot_executable(disc, name);
-    if (exe.empty()) throw std::runtime_error(disc.string() + " is no disc that starts a program");
-    PsxExeHeader header;
-    memcpy(&header, exe.data(), sizeof header);
-    if (!psx_exe_validate_header(header, message)) throw std::runtime_error(name + ": " + message);
-    const DiscInspection identity = disc_inspect(disc, "", 0, 0, 0, nullptr);
+DiscGame read_disc_game(const std::filesystem::path& disc) {
+    DiscGame game{disc, {}, {}, {}, {}};
+    game.exe = read_boot_executable(disc, game.file);
+    if (game.exe.empty())
+        throw std::runtime_error(format("There is no program to start on {}.", disc.string()));
+    std::string message;
+    memcpy(&game.header, game.exe.data(), sizeof game.header);
+    if (!psx_exe_validate_header(game.header, message))
+        throw std::runtime_error(format("{} can't be started: {}.", game.file, message));
+    game.identity = disc_inspect(disc, "", 0, 0, 0, nullptr);
+    return game;
+}
+
+void write_game_folder(const DiscGame& game, const std::filesystem::path& folder) {
+    const auto& [disc, file, exe, header, identity] = game;
     std::filesystem::create_directories(folder);
     write_file(folder / "GAME.EXE", {(const char*)exe.data(), exe.size()});
     write_file(folder / ".gitignore", ""); // makes the folder the root of the description's paths

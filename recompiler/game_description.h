@@ -2,9 +2,21 @@
 // disc the folder can be made.
 #pragma once
 
+#include "config/psx_exe.h"
+#include "disc/disc_identity.h"
 #include "game_module.h"
 
 GameModuleInput read_game_folder(const std::filesystem::path& folder);
 
+// The program that a disc starts.
+struct DiscGame {
+    std::filesystem::path disc;
+    std::string file;
+    std::vector<u8> exe;
+    PsxExeHeader header;
+    DiscInspection identity;
+};
+DiscGame read_disc_game(const std::filesystem::path& disc);
+
 // Writes the disc's executable and a description without any sites.
-void write_game_folder(const std::filesystem::path& disc, const std::filesystem::path& folder);
+void write_game_folder(const DiscGame& game, const std::filesystem::path& folder);

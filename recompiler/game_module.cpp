@@ -23,24 +23,21 @@ struct Tables {
     std::string text(const GuestCode& code, const std::vector<u8>& executable) const;
 };
 
-// One range for every function entry; those of one stretch name it whole.
 void Tables::add(const Function& function, const Emitter& emitter, SourceFiles& files) {
-    const auto entry = [&](u32 address) {
-        const std::string name = emitter.function_name(address);
-        files.declare(name);
-        entries[address] = {0, (u32)ranges.size(), name};
-        ranges.push_back({function.entry, function.end});
-    };
-    entry(function.entry);
-    const u32 range = (u32)ranges.size() - 1;
-    for (const u32 address : function.more_entries) entry(address);
-    for (const u32 label : function.labels)
-        entries.try_emplace(label, Record{label, range, emitter.function_name(function.entry)});
+    const u32 range = (u32)ranges.size();
+    ranges.push_back({function.entry, function.end});
+    const std::string name = emitter.function_name(function.entry);
+    files.declare(name);
+    for (const u32 label : function.labels) entries[label] = {label, range, name};
+    entries[function.entry] = {0, range, name};
+    for (const u32 entry : function.more_entries) {
+        if (!emitter.has_function_hook(entry)) continue;
+        files.declare(emitter.function_name(entry));
+        entries[entry] = {0, range, emitter.function_name(entry)};
+    }
 }
 
 std::string Tables::text(const GuestCode& code, const std::vector<u8>& executable) const {
-    if (entries.size() > 0xFFFF)
-        throw std::runtime_error(format("{} entries are more than the index can name", entries.size()));
     const Segment& segment = code.segments.front();
     const u32 first = segment.run, last = entries.rbegin()->first;
     std::string out = "static const GameEntryRecord game_entry_table[] = {\n";
@@ -50,7 +47,7 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
     out += "};\n\nstatic const GameCodeRange game_code_ranges[] = {\n";
     for (const AddressRange& range : ranges)
         out += format("    {{0x{:08X}, 0x{:X}}},\n", range.start, range.end - range.start);
-    out += "};\n\nstatic const u16 game_entry_index[] = {";
+    out += "};\n\nstatic const u32 game_entry_index[] = {";
     u32 number = 0, column = 0;
     for (u32 address = first; address <= last; address += 4)
         out += format("{}{},", column++ % 16 ? " " : "\n    ", entries.count(address) ? ++number : 0);
@@ -96,7 +93,8 @@ ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions&
     Tables tables;
     for (const Function& function : found.functions) {
         std::string text = emitter.function(function);
-        if (!function.more_entries.empty()) text += emitter.shared_stretch(function);
+        for (const u32 entry : function.more_entries)
+            if (emitter.has_function_hook(entry)) text += emitter.hooked_entry(function, entry);
         files.add_function(std::move(text));
         tables.add(function, emitter, files);
     }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr const char* usage = "usage: recompiler describe --disc FILE --out FOLDER\n"
+constexpr const char* usage = "usage: recompiler describe --disc FILE [--out FOLDER]\n"
                               "       recompiler game --folder FOLDER --out FOLDER --stem NAME [--parts N]\n"
                               "       recompiler game --exe FILE --out FOLDER --stem NAME [--parts N]\n"
                               "       recompiler bios --image FILE --out FOLDER --stem NAME [--parts N]\n"
@@ -70,6 +70,14 @@ GameModuleInput bare_executable(const Arguments& arguments) {
     return game;
 }
 
+void describe_disc(const Arguments& arguments) {
+    const DiscGame game = read_disc_game(arguments.required("disc"));
+    fmt::print("Found {} on the disc: {}, {} KB of code and data.\n",
+               game.identity.serial.empty() ? "a program" : game.identity.serial, game.file,
+               game.header.code_size / 1024);
+    if (arguments.has("out")) write_game_folder(game, arguments.required("out"));
+}
+
 void compile_game(const Arguments& arguments) {
     const GameModuleInput game =
         arguments.has("folder") ? read_game_folder(arguments.required("folder")) : bare_executable(arguments);
@@ -96,7 +104,7 @@ int main(int argc, char** argv) {
         const std::string command = argc > 1 ? argv[1] : "";
         const Arguments arguments(argc, argv);
         if (command == "describe")
-            write_game_folder(arguments.required("disc"), arguments.required("out"));
+            describe_disc(arguments);
         else if (command == "game")
             compile_game(arguments);
         else if (command == "bios")

@@ -336,5 +336,5 @@ void Emitter::straight_edge(const Straight& at, u32 target, bool waits) {
 void Emitter::straight_leave(const Straight& at, const std::string& target) {
     if (!at.loads.idle()) line(load_state(at.loads));
     line(format("leave_after(ctx, {}, {});", at.spent, target));
-    line(exit());
+    line("exit_function(); return;");
 }

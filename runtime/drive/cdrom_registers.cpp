@@ -34,6 +34,7 @@ static u8 read_status() {
 }
 
 static u8 read_response() {
+    cdrom.unseen = 0;
     return cdrom.response_position < cdrom.response_length ? cdrom.response[cdrom.response_position++] : 0;
 }
 
@@ -42,7 +43,11 @@ static u8 read_data() {
     return data_ready(1) ? slot.data[slot.position++] : 0;
 }
 
-static u8 read_interrupts() { return cdrom.index & 1 ? cdrom.irq_flags | 0xE0 : cdrom.irq_enable; }
+static u8 read_interrupts() {
+    if (!(cdrom.index & 1)) return cdrom.irq_enable;
+    cdrom.unseen = 0;
+    return cdrom.irq_flags | 0xE0;
+}
 
 u8 cdrom_read(u32 address) {
     static u8 (*const registers[4])() = {read_status, read_response, read_data, read_interrupts};
@@ -56,6 +61,7 @@ static void write_index(u8 value) { cdrom.index = value & 3; }
 static void write_command(u8 command) {
     if (!cdrom.irq_flags) {
         cdrom_execute_command(command);
+        cdrom.unseen = 1;
         return;
     }
     cdrom.queued_command = command;
@@ -87,9 +93,13 @@ static void write_request(u8 value) {
 
 static void write_interrupt_enable(u8 value) { cdrom.irq_enable = value & 0x1F; }
 
+// On the console the answer to a command takes its time. Flags that the guest clears before that, without
+// having looked, are older ones.
+static bool clears_older_flags() { return cdrom.unseen && cdrom.irq_due_cycle > cycle_counter; }
+
 static void write_acknowledge(u8 value) {
     const u8 before = cdrom.irq_flags;
-    cdrom.irq_flags &= ~value;
+    if (!clears_older_flags()) cdrom.irq_flags &= ~value;
     if (before && !cdrom.irq_flags) {
         cdrom.irq_raised = 0;
         cdrom_raise_lid_open_error();

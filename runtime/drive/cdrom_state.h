@@ -95,6 +95,7 @@ struct CdromState {
     i32 response_sequence;
     i32 irq_sequence;
     u64 irq_due_cycle; // 0 = at once
+    u8 unseen;         // the guest has not looked since it gave the command that this response answers
     u8 parameters[16];
     i32 parameter_count;
     u8 response[16];

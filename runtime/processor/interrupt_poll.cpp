@@ -140,14 +140,15 @@ u32 return_address(const CpuContext* ctx, u32 hint) {
     return psx_exception_sentinel;
 }
 
-// The RAM vector is a pair LUI rt / ADDIU rt, which is evaluated here as the CPU would.
+// A kernel puts a pair LUI rt / ADDIU rt at the RAM vector, which is evaluated here as the CPU would. What a
+// program puts there itself may be anything, and runs.
 u32 handler_address(CpuContext* ctx) {
+    constexpr u32 vector = 0x80000080;
     if (ctx->cop0[COP0_SR] & SR_BEV) return 0xBFC00180;
-    const u32 high = ctx->read32(0x80000080), low = ctx->read32(0x80000084);
-    const u32 handler = (high << 16) + (u32)(i32)(i16)low;
-    const u32 rt = low >> 16 & 31;
-    if (rt) ctx->gpr[rt] = handler;
-    return handler;
+    const u32 high = ctx->read32(vector), low = ctx->read32(vector + 4);
+    const u32 rt = high >> 16 & 31;
+    if (high >> 16 != (0x3C00 | rt) || low >> 16 != (0x2400 | rt << 5 | rt) || !rt) return vector;
+    return ctx->gpr[rt] = (high << 16) + (u32)(i32)(i16)low;
 }
 
 // What the host keeps about interrupted code while a handler runs above it.

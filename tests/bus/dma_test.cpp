@@ -301,13 +301,12 @@ TEST_F(Dma, RegistersAndInterrupts) {
 
     psx_write32(DPCR, 0x07654321);
     start(DMA_SPU, 0x1000, 0x10010, 0x01000201);
-    psx_write32(DPCR, 0x0FFFFFFF);
     psx_advance_cycles(100000);
-    EXPECT_TRUE(busy(DMA_SPU)) << "enabled too late: only a write of CHCR starts";
+    EXPECT_TRUE(busy(DMA_SPU)) << "disabled";
     psx_write8(chcr(DMA_SPU), 0x01);
     psx_advance_cycles(100000);
     EXPECT_TRUE(busy(DMA_SPU));
-    psx_write16(chcr(DMA_SPU) + 2, 0x0100);
+    psx_write32(DPCR, 0x0FFFFFFF);
     EXPECT_EQ(cycles_until_done(DMA_SPU), 768u);
 
     start(DMA_SPU, 0x1000, 0x10010, 0x01000201);
@@ -324,4 +323,15 @@ TEST_F(Dma, RegistersAndInterrupts) {
     psx_read8(chcr(DMA_GPU));
     dma_get_list_stats(&after);
     EXPECT_EQ(after.chcr_polls, before.chcr_polls + 1);
+}
+
+TEST_F(Dma, ChannelToldToStartWhileDisabledStartsOnceEnabled) {
+    constexpr u32 otc = 6, table = 0x1000;
+    psx_write32(DPCR, 0);
+    start(otc, table, 4, 0x11000002);
+    EXPECT_TRUE(busy(otc));
+    EXPECT_EQ(word_at(table), 0u);
+    psx_write32(DPCR, 0x08000000);
+    EXPECT_FALSE(busy(otc));
+    EXPECT_EQ(word_at(table), table - 4);
 }

@@ -65,6 +65,26 @@ TEST_F(Cdrom, CommandsAnswerWithTheirBytesAtTheirTimes) {
     }
 }
 
+// Programs write a command, clear what flags there may be from before, and only then wait.
+TEST_F(Cdrom, AnswerSurvivesAClearOfOlderFlags) {
+    insert_data_disc(10);
+    command(0x01);
+    write(3, 1, 0x1F);
+    EXPECT_EQ(wait(), 3) << "cleared before the guest could know of it";
+    acknowledge();
+    EXPECT_EQ(flags(), 0);
+
+    command(0x01);
+    EXPECT_EQ(flags(), 3);
+    acknowledge();
+    EXPECT_EQ(flags(), 0) << "seen, then cleared";
+
+    command(0x01);
+    psx_advance_cycles(LINE_DELAY);
+    acknowledge();
+    EXPECT_EQ(flags(), 0) << "the answer has had its time";
+}
+
 TEST_F(Cdrom, QueueFifosAndMasks) {
     insert_data_disc(10);
     EXPECT_EQ(read(0, 0), 0x18);

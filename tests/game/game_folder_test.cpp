@@ -22,17 +22,17 @@ TEST(GameFolder, the_samples_names_its_sites) {
 
 TEST(GameFolder, is_made_from_a_disc) {
     const TempFolder folder;
-    write_game_folder(SAMPLE_FOLDER "/sample.cue", folder.path);
+    write_game_folder(read_disc_game(SAMPLE_FOLDER "/sample.cue"), folder.path);
     const GameModuleInput from_disc = read_game_folder(folder.path), sample = read_game_folder(SAMPLE_FOLDER);
     EXPECT_EQ(from_disc.bytes, sample.bytes);
     EXPECT_EQ(from_disc.load_address, sample.load_address);
     EXPECT_THAT(from_disc.entries, testing::ElementsAre(function("_start")));
-    EXPECT_THROW(write_game_folder(SAMPLE_FOLDER "/SAMPLE.EXE", folder.path), std::runtime_error);
+    EXPECT_THROW(read_disc_game(SAMPLE_FOLDER "/SAMPLE.EXE"), std::runtime_error);
 }
 
 TEST(GameFolder, patches_only_the_instruction_it_expects) {
     const TempFolder folder;
-    write_game_folder(SAMPLE_FOLDER "/sample.cue", folder.path);
+    write_game_folder(read_disc_game(SAMPLE_FOLDER "/sample.cue"), folder.path);
     const std::string description = folder.read("game.toml");
     const u32 place = function("add_rewritten");
     const auto patch = [&](const char* expected) {

@@ -22,7 +22,7 @@ struct GameEntry : testing::Test {
         bare_machine_power_on();
         static const GameEntryRecord entry{FUNCTION, 0, 0, 1, nullptr};
         static const GameCodeRange range{FUNCTION, 0x40};
-        static u16 index[TEXT_BYTES / 4];
+        static u32 index[TEXT_BYTES / 4];
         index[(FUNCTION & 0xFFFF) / 4] = 1;
         static const GameModule module{
             &entry, 1, &range, 1, index, TEXT_BYTES / 4, TEXT, TEXT, TEXT + TEXT_BYTES, 0, 0};

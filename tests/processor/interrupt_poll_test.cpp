@@ -63,6 +63,22 @@ TEST_F(InterruptPoll, AsksTheCpuBeforeDelivering) {
     }
 }
 
+TEST_F(InterruptPoll, HandlerOfAProgramsOwnRunsWhereItStands) {
+    psx_write32(0x80000080, 0x0800ABCD); // j
+    psx_write32(0x80000084, 0);
+    ctx.gpr[26] = 26;
+    raise(IRQ_VBLANK);
+    u32 ran_at = 0;
+    guest = [&](CpuContext* c, u32 pc) {
+        ran_at = pc;
+        EXPECT_EQ(c->gpr[26], 26u);
+        i_stat = 0;
+        return_from_exception(c, c->cop0[COP0_EPC]);
+    };
+    psx_checkpoint_at(&ctx, 0x80012340);
+    EXPECT_EQ(ran_at, 0x80000080u);
+}
+
 TEST_F(InterruptPoll, BootVectorAndMissingReturnAddress) {
     raise(IRQ_VBLANK);
     ctx.cop0[COP0_SR] |= SR_BEV;

@@ -40,7 +40,7 @@ struct PreciseSlices : testing::Test {
         static const GeneratedBiosModule backend{&info, note_interrupt, nullptr, nullptr, 0, nullptr, 0};
         psx_bios_backend_activate(&backend);
         static const GameEntryRecord entry{BEHIND, 0, 0, 1, nullptr};
-        static u16 index[0x1000];
+        static u32 index[0x1000];
         index[(BEHIND - BLOCK) / 4] = 1;
         static const GameModule module{&entry, 1, nullptr, 0, index, 0x1000, 0x10000, 0x10000, 0x14000, 0, 0};
         game_module = &module;

@@ -125,6 +125,7 @@ static void make_file_system(const Description& description) {
                                           "mkisofs",
                                           "-iso-level",
                                           "1",
+                                          "-relaxed-filenames", // hyphens
                                           "--norock",
                                           "-no-pad",
                                           "-sysid",

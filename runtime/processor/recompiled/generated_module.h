@@ -50,7 +50,7 @@ typedef struct GameModule {
     u32 entry_count;
     const GameCodeRange* code_ranges;
     u32 code_range_count;
-    const u16* entry_index; // per guest word: record number + 1, 0 = no entry
+    const u32* entry_index; // per guest word: record number + 1, 0 = no entry
     u32 index_words;
     u32 index_start;            // physical address of the first indexed word
     u32 code_start, code_end;   // physical 2 KB pages of the game's code

@@ -159,12 +159,6 @@ FORM_ROUTINE void leave_function(CpuContext* ctx, u32 target) {
     exit_function();
 }
 
-// A shared stretch has no depth of its own.
-FORM_ROUTINE void leave_stretch(CpuContext* ctx, u32 target) {
-    poll_at(ctx, target);
-    ctx->resume_pc = target;
-}
-
 // Where to start: the label to resume at, 0 for the top.
 SUPPORT_ROUTINE u32 take_resume_pc(CpuContext* ctx) {
     const u32 pc = ctx->resume_pc;

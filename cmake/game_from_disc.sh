@@ -1,0 +1,36 @@
+# Sourced by run: takes --game DISC out of the options, describes that game and chooses it for the build.
+fail() { echo "$1" >&2; exit 1; }
+
+# Builds a target; of everything that the tools say only the share that is done stays, or why it failed.
+build() {
+  local log=$build_dir/run.log
+  if ! NINJA_STATUS='%p ' cmake --build "$build_dir" --target "$1" 2>&1 | tee "$log" | while read -r share _; do
+    [[ $share != *% ]] || printf '\r%s: %s ' "$2" "$share"
+  done; then
+    printf '\n'
+    grep -E -A3 'error|^recompiler: ' "$log" | head -n 20 >&2 || true
+    fail "The build failed; all it said is in $log."
+  fi
+  printf '\r\033[K'
+}
+
+game= words=()
+while [ $# -gt 0 ]; do
+  case "$1 ${2:-}" in
+    "--game "*.toml) words+=("$1" "$2"); shift ;; # the program's own: another description
+    "--game ") fail "--game needs a disc image." ;;
+    "--game "*) game=$(cd "$OLDPWD" && realpath -m -- "$2"); shift ;;
+    *) words+=("$1") ;;
+  esac
+  shift
+done
+set -- "${words[@]}"
+
+if [ -n "$game" ]; then
+  [ -e "$game" ] || fail "There is no disc image at $game."
+  [ ! -d "$game" ] || [ -f "$game/game.toml" ] || fail "The folder $game holds no game.toml, which would describe a game."
+  build recompiler "Getting ready"
+  [ -d "$game" ] || "$build_dir/recompiler/recompiler" describe --disc "$game" 2> >(sed 's/^recompiler: //' >&2)
+  grep -qxF "GAME:PATH=$game" "$build_dir/CMakeCache.txt" || cmake "-DGAME:PATH=$game" "$build_dir" > "$build_dir/run.log"
+  [ -d "$game" ] || set -- --disc "$game" "$@"
+fi

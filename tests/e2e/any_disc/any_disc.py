@@ -1,0 +1,58 @@
+"""any_disc.py RUN FOLDER: `run --game DISC` in a clean build folder compiles the program on the disc and plays it. What it
+leaves on its memory card must be the same when it is interpreted, and what can't be played gets one sentence."""
+import json
+import os
+import pathlib
+import re
+import shutil
+import signal
+import subprocess
+import sys
+import time
+
+run, out = map(pathlib.Path, sys.argv[1:])
+environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "BUILD_"))}
+build = run.parent / "build-any_disc"  # beside the other build folder, so that ccache knows what both compile
+environment["BUILD_FOLDER"] = str(build)
+
+
+def play(name, **variables):
+    """The text that the program saved, what was printed, and how many instructions were interpreted."""
+    folder = out / name
+    shutil.rmtree(folder, ignore_errors=True)
+    folder.mkdir()
+    card, start = folder / "card1.mcd", time.monotonic()
+    with open(folder / "log.txt", "w") as log:
+        game = subprocess.Popen([run, "--game", out / "any.cue", "--headless", "--memcard-dir", folder], cwd=folder, stdout=log,
+                                stderr=subprocess.STDOUT, env=environment | variables)
+        saved = None
+        while game.poll() is None and not saved:
+            time.sleep(0.2)
+            saved = re.search(rb"(?:[0-9a-f]{8} ){8}", card.read_bytes()) if card.exists() else None
+            if time.monotonic() - start > 1400:
+                break
+        game.send_signal(signal.SIGABRT)  # the program says what it was doing
+        game.wait(60)
+    text = (folder / "log.txt").read_text()
+    if not saved:
+        sys.exit(f"{name}: nothing was saved\n{text[-3000:]}")
+    dump = next(folder.glob("psx_freeze_dump_*.json")).read_text()
+    print(f"{name}: {saved[0].decode()} after {time.monotonic() - start:.1f} s")
+    return saved[0].decode(), text, json.loads(dump)["dirty_ram_insns"]
+
+
+shutil.rmtree(build, ignore_errors=True)
+compiled, text, interpreted = play("compiled")
+assert "ANY-GAME.EXE" in text and "Compiling the game: " in text, text
+assert interpreted < 1000000, "the program was not compiled"
+same, text, interpreted = play("interpreted", PSX_FORCE_INTERP="1")
+assert interpreted > 5000000
+assert same == compiled, "the program computed something else"
+assert compiled.split()[5:7] == ["00000005", "00000003"], "interrupts of its own, the drive's answer"
+
+for name, game, sentence in (("missing", "missing.cue", "There is no disc image at "),
+                             ("folder", ".", "holds no game.toml"),
+                             ("no program", "nothing.cue", "There is no program to start on ")):
+    end = subprocess.run([run, "--game", out / game], env=environment, capture_output=True, text=True)
+    assert end.returncode == 1 and sentence in end.stderr and end.stderr.count("\n") == 1, f"{name}: {end}"
+shutil.rmtree(build)
