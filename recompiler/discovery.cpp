@@ -22,8 +22,8 @@ constexpr u32 jump_table_entries_max = 1024;
 constexpr u32 merged_function_bytes_max = 0x8000;
 constexpr u32 function_instructions_max = 1500; // compilers take disproportionately long for more
 
-// What is known about a register while following a straight path. The unknown values met on it are numbered, so
-// that the index of a jump table is recognised as the value that was compared before.
+// What is known about a register while following a straight path. The unknown values met on it are numbered,
+// so that the index of a jump table is recognised as the value that was compared before.
 struct Value {
     enum Kind : u8 {
         unknown,

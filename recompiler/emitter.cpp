@@ -61,7 +61,7 @@ void Emitter::body() {
         if (general_entries.count(pc)) out += format("G_{:08X}:\n", pc);
         const Instruction i = decode(code.word(pc));
         patch_guard(pc);
-        if (game() && (label || pc == current->entry)) block_gate(pc);
+        if (options.form == CodeForm::game && (label || pc == current->entry)) block_gate(pc);
         fetch(pc);
         if (i.transfers()) {
             transfer(i, pc);
@@ -75,13 +75,19 @@ void Emitter::body() {
 }
 
 void Emitter::resume_switch() {
-    if (current->labels.empty()) {
+    if (current->labels.empty() && !overlay()) {
         line("ctx->resume_pc = 0;");
         return;
     }
     line("switch (take_resume_pc(ctx)) {");
     for (const u32 label : current->labels)
         line(format("case 0x{:08X}: goto L_{:08X};", code.image_address(label), label));
+    if (overlay()) {
+        line("case 0:");
+        if (!current->has_label(current->entry)) line(format("case 0x{:08X}:", current->entry));
+        line("    break;");
+        line("default: give_up(); return;");
+    }
     line("}");
 }
 
@@ -305,7 +311,7 @@ void Emitter::leave(const std::string& target) {
 // Behind the last instruction lies other code: the game calls it when it is a function of its own.
 void Emitter::run_into(u32 next) {
     const Function* const neighbour = found.function_at(next);
-    if (!game() || !neighbour || neighbour->entry != next) {
+    if (options.form != CodeForm::game || !neighbour || neighbour->entry != next) {
         leave(hex(next));
         return;
     }

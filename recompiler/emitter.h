@@ -8,10 +8,12 @@
 #include <set>
 #include <string>
 
-enum class CodeForm { bios, game };
+enum class CodeForm { bios, game, overlay };
 
 // BIOS code traps overflow, misaligned addresses and BREAK, and guards words that the BIOS rewrites. Game
 // code can be stopped before each block for an exact interrupt, calls hooks, and runs on into its neighbour.
+// Overlay code is game code in a library of its own: it may be asked to go on where it knows no label, and
+// leaves everything outside a function to the dispatcher.
 struct EmitOptions {
     CodeForm form = CodeForm::bios;
     bool straight_code = false; // write stretches in RAM a second time, without bookkeeping (linked modules)
@@ -43,7 +45,8 @@ class Emitter {
     std::string fixed_name;
     std::string out;
 
-    bool game() const { return options.form == CodeForm::game; }
+    bool game() const { return options.form != CodeForm::bios; }
+    bool overlay() const { return options.form == CodeForm::overlay; }
     void line(const std::string& text);
     void resume_switch();
     void body();

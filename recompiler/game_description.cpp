@@ -83,6 +83,12 @@ std::string quoted(const std::string& text) {
 
 } // namespace
 
+EmitOptions read_game_sites(const GameConfig& config) {
+    EmitOptions sites;
+    take_sites(config, sites);
+    return sites;
+}
+
 GameModuleInput read_game_folder(const std::filesystem::path& folder) {
     const GameConfig config = load_game_config(folder / "game.toml");
     std::string message;
@@ -123,6 +129,7 @@ void write_game_folder(const DiscGame& game, const std::filesystem::path& folder
     write_file(folder / "seeds.txt", "");
     write_file(folder / "game.toml",
                format("# Written by the build from the disc.\n"
+                      "[runtime]\noverlay_cache = true\n\n"
                       "[game]\nname = {}\nid = {}\nregion = {}\nexe = \"GAME.EXE\"\ndisc = {}\n"
                       "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = "
                       "\"801FFFF0\"\n\n"

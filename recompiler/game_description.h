@@ -2,9 +2,13 @@
 // disc the folder can be made.
 #pragma once
 
+#include "config/game_config.h"
 #include "config/psx_exe.h"
 #include "disc/disc_identity.h"
 #include "game_module.h"
+
+// The hooks and sites that a game.toml names.
+EmitOptions read_game_sites(const GameConfig& config);
 
 GameModuleInput read_game_folder(const std::filesystem::path& folder);
 

@@ -4,6 +4,8 @@
 #include "bios_study.h"
 #include "game_description.h"
 #include "game_module.h"
+#include "overlay_module.h"
+#include "overlays/library_cache.h"
 
 #include <cstring>
 #include <fmt/format.h>
@@ -12,11 +14,14 @@
 
 namespace {
 
-constexpr const char* usage = "usage: recompiler describe --disc FILE [--out FOLDER]\n"
-                              "       recompiler game --folder FOLDER --out FOLDER --stem NAME [--parts N]\n"
-                              "       recompiler game --exe FILE --out FOLDER --stem NAME [--parts N]\n"
-                              "       recompiler bios --image FILE --out FOLDER --stem NAME [--parts N]\n"
-                              "                       [--name TEXT] [--linked] [--shipped]\n";
+constexpr const char* usage =
+    "usage: recompiler describe --disc FILE [--out FOLDER]\n"
+    "       recompiler game --folder FOLDER --out FOLDER --stem NAME [--parts N]\n"
+    "       recompiler game --exe FILE --out FOLDER --stem NAME [--parts N]\n"
+    "       recompiler bios --image FILE --out FOLDER --stem NAME [--parts N]\n"
+    "                       [--name TEXT] [--linked] [--shipped]\n"
+    "       recompiler overlay --code FILE --game-toml FILE --compiler NAME [--interface TEXT]\n"
+    "                          --out FOLDER\n";
 
 class Arguments {
   public:
@@ -97,6 +102,19 @@ void compile_bios(const Arguments& arguments) {
     report(write_bios_module(image, options));
 }
 
+// Prints the libraries' place in the cache, then the name and segment of each source that it has written.
+void compile_overlays(const Arguments& arguments) {
+    const GameConfig game = load_game_config(arguments.required("game-toml"));
+    fmt::print("{}/{}/linux-x64/{}\n", game.id, arguments.required("compiler"),
+               overlay_key_name(codegen_config_hash(game)));
+    const EmitOptions sites = read_game_sites(game);
+    for (const ExecutedCode& code : read_executed_code(arguments.required("code")))
+        if (const std::string name = write_overlay_module(code, sites, arguments.optional("interface", ""),
+                                                          arguments.required("out"));
+            !name.empty())
+            fmt::print("{} {:x}\n", name, code.segment);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -109,6 +127,8 @@ int main(int argc, char** argv) {
             compile_game(arguments);
         else if (command == "bios")
             compile_bios(arguments);
+        else if (command == "overlay")
+            compile_overlays(arguments);
         else
             throw std::runtime_error(usage);
         return 0;

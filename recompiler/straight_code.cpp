@@ -85,7 +85,7 @@ void Emitter::straight_stretch(u32 start) {
         line(format("    if (!({}) || !start_in_shadow(ctx, &start)) goto G_{:08X};", lines, start));
         line("}");
     }
-    out += format("F_{:08X}: __attribute__((unused));\n", start);
+    out += format("F_{:08X}: MAYBE_UNUSED;\n", start);
     line(format("if (UNLIKELY(!({}))) goto G_{:08X};", lines, start));
     out += stretch;
 }

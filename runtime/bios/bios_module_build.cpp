@@ -115,7 +115,7 @@ bool find_overlay_toolchain(const fs::path& program_folder, OverlayToolchain* ou
 
 // The builder.
 
-static std::string shell_quoted(const std::string& text) {
+std::string shell_quoted(const std::string& text) {
     std::string quoted = "'";
     for (const char c : text) c == '\'' ? quoted += "'\\''" : quoted += c;
     return quoted + "'";

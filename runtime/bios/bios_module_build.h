@@ -29,7 +29,8 @@ struct OverlayToolchain {
 };
 
 bool find_overlay_toolchain(const std::filesystem::path& program_folder, OverlayToolchain* out);
-bool system_c_compiler_available(); // gcc, cc or clang in PATH
+std::string shell_quoted(const std::string& text); // as one word
+bool system_c_compiler_available();                // gcc, cc or clang in PATH
 
 std::filesystem::path bios_module_cache_path(const std::filesystem::path& program_folder,
                                              const BiosProfile& profile);

@@ -91,6 +91,8 @@ int shadow_replay_begin() {
     return 1;
 }
 
+int shadow_replay_astray() { return underrun || mismatch.kind; }
+
 int shadow_replay_end(u32* position, ShadowMismatch* first) {
     if (shadow_state != SHADOW_REPLAY) return 0;
     shadow_reset();

@@ -10,7 +10,7 @@ enum ShadowState { SHADOW_OFF, SHADOW_RECORD, SHADOW_REPLAY };
 enum ShadowAccess { SHADOW_READ, SHADOW_WRITE };
 
 extern i32 shadow_state;
-extern i32 shadow_replay_active; // cycles take the stepped path, interpreted instructions charge none
+extern i32 shadow_replay_active; // cycles count on the replay's own clock, if there is one
 
 // One bus access: recorded, or taken from the tape. Returns the value read (0 where the tape has another
 // access).
@@ -28,6 +28,7 @@ typedef struct ShadowMismatch {
     u32 seen, expected;
 } ShadowMismatch;
 
+int shadow_replay_astray(void); // it has left the tape
 int shadow_replay_end(u32* position, ShadowMismatch* mismatch);
 void shadow_reset(void);
 i32 shadow_suppress_push(void);

@@ -33,7 +33,7 @@ struct Snapshot {
     u64 spu_frames, underruns, overflows;
     u64 upload_calls, upload_rects, upload_pixels, upload_ns, redraw_ns; // of OpenGL
     u64 instructions, dispatches;                                        // interpreted
-    OverlayLoaderStats overlays;
+    NativeStats overlays;
 };
 
 static Snapshot take_snapshot() {
@@ -53,7 +53,7 @@ static Snapshot take_snapshot() {
     now.redraw_ns = gl_stats.redraw_ns;
     now.instructions = interp_instruction_count;
     now.dispatches = dispatch_counters.interpreter_entries;
-    now.overlays = overlay_loader_stats;
+    now.overlays = native_stats;
     return now;
 }
 
@@ -111,7 +111,7 @@ static void report_bench_window() {
     if (frame_number != diagnostics.bench_end) return;
     const Snapshot now = take_snapshot();
     const auto work = [&](PerformanceWork kind) { return milliseconds(now.work[kind] - start.work[kind]); };
-    const OverlayLoaderStats &overlays = now.overlays, &before = start.overlays;
+    const NativeStats &overlays = now.overlays, &before = start.overlays;
     printf("[BENCH] window=%llu:%llu frames=%llu wall_ms=%.3f guest_work_ms=%.3f pacer_ms=%.3f "
            "autocapture_main_ms=%.3f provider_poll_ms=%.3f dirty_insns=+%llu dirty_dispatches=+%llu "
            "overlay_native=+%llu overlay_interp=+%llu overlay_loads=+%u overlay_invalidations=+%u "
@@ -137,7 +137,7 @@ static void report_cadence(const Snapshot& before, const Snapshot& now) {
     };
     AudioStatus audio = {};
     audio_status(audio);
-    const OverlayLoaderStats &overlays = now.overlays, &earlier = before.overlays;
+    const NativeStats &overlays = now.overlays, &earlier = before.overlays;
     printf("vantrel: runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, "
            "overflows=+%llu, corr=%+.5f; GL upload=%.1f calls/s %.1f rect/s %.2f Mpix/s, cpu=%.1f tex=%.1f "
            "draw=%.1f ms/s; work guest=%.1f pacer=%.1f autocapture=%.1f provider_poll=%.1f ms/s, dirty=%.0f "

@@ -257,7 +257,7 @@ static i32 sign_of(i64 value) { return (value > 0) - (value < 0); }
 // With culling on, a triangle that is turned away only because its corners were rounded stays.
 static void correct_winding(GteCommand& g) {
     i64 area;
-    if (native_overlay_executing || !positions_usable() || !pgxp_vertex_cache_enabled() ||
+    if (!positions_usable() || !pgxp_vertex_cache_enabled() ||
         !pgxp_precise_nclip(g.data[SXY0], g.data[SXY0 + 1], g.data[SXY2], &area))
         return;
     if (!area || sign_of(area) == sign_of((i32)g.data[MAC0])) return;

@@ -6,7 +6,8 @@
 
 struct GameConfig;
 
+// Throws when captures could be written nowhere.
 void setup_overlay_autocompile(const GameConfig& game, u32 codegen_hash, const char* program);
 void overlay_capture_frame_tick();
 void overlay_autocompile_poll();
-void overlay_shutdown();
+void overlay_shutdown(); // stops the compiler, writes what was captured

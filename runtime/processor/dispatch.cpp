@@ -81,7 +81,7 @@ void note_entry(const CpuContext* ctx, u32 target) {
     stat->entries++;
     if (target == sentinel_fallback_pc) return; // an interrupt has sent us here again
     stat->fresh_entries++;
-    stat->overlay_crc = overlay_crc;
+    stat->overlay_crc = native_stats.last_crc;
     stat->ra = ctx->gpr[31];
 }
 
@@ -116,7 +116,7 @@ int interpret(CpuContext* ctx, u32 target, u32 stop) {
 // Compiled functions of the game mostly lead on to each other. The ones noted here are entered at once: their
 // code is what they were compiled from, and nobody wants to hear of them.
 struct DirectEntries {
-    u8 noted[1 << 16]; // by record number
+    u8 noted[1 << 18]; // by record number; a larger program's other records take the loop
     u32 generation;    // of the code pages
 } direct;
 
@@ -127,7 +127,9 @@ void note_direct_entry(const GameEntryRecord* entry) {
     }
     const u32 target = entry->address;
     const bool counted = target == GAME_DISPLAY_FUNCTION || target == GAME_FRAME_FUNCTION;
-    u8& noted = direct.noted[entry - game_module->entry_table];
+    const size_t number = (size_t)(entry - game_module->entry_table);
+    if (number >= std::size(direct.noted)) return void(direct_calls = 0);
+    u8& noted = direct.noted[number];
     if (!noted)
         noted = !counted &&
                 native_code_untouched(game_module->code_ranges + entry->first_range, entry->range_count);
@@ -138,7 +140,7 @@ void note_direct_entry(const GameEntryRecord* entry) {
 const GameEntryRecord* find_direct_entry(u32 pc) {
     const u32 word = std::rotr((pc & 0x1FFFFFFF) - game_module->index_start, 2);
     const u32 number = word < game_module->index_words ? game_module->entry_index[word] : 0;
-    if (!number || !direct.noted[number - 1]) return nullptr;
+    if (!number || number > std::size(direct.noted) || !direct.noted[number - 1]) return nullptr;
     const GameEntryRecord* const entry = &game_module->entry_table[number - 1];
     return entry->address == pc ? entry : nullptr;
 }
@@ -180,10 +182,24 @@ void count_game_function(u32 target) {
 }
 
 // From one compiled function to the next the caller's loop would find nothing to do but to come back.
+bool may_lead_on(const CpuContext* ctx, u32 stop) {
+    return plain_timing && !rfe_seen && !resume_latch && !mod_replacement_hooks_active &&
+           !bios_call_hook_fn && game_entry_reached_flag && ctx->resume_pc != stop;
+}
+
 const GameEntryRecord* next_compiled(const CpuContext* ctx, u32 stop) {
-    if (!plain_timing || rfe_seen || resume_latch || mod_replacement_hooks_active || bios_call_hook_fn)
-        return nullptr;
-    return game_entry_reached_flag && ctx->resume_pc != stop ? game_entry_find(ctx->resume_pc) : nullptr;
+    return may_lead_on(ctx, stop) ? game_entry_find(ctx->resume_pc) : nullptr;
+}
+
+// Those of overlays do so as well.
+int run_overlay(CpuContext* ctx, u32 target, u32 stop) {
+    if (!native_overlay_dispatch(ctx, target)) return 0;
+    while (may_lead_on(ctx, stop) && native_overlay_ran_before(ctx->resume_pc)) {
+        target = ctx->resume_pc;
+        psx_function_entry_hook(ctx, target);
+        if (!native_overlay_dispatch(ctx, target)) break; // resume_pc still is the target
+    }
+    return 1;
 }
 
 int run_target(CpuContext* ctx, u32 target, u32 stop) {
@@ -203,7 +219,7 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         segment_miss_check(target, game_entry_exact, ctx->gpr[31], ctx->gpr[29], (u32)frame_number);
     OverlayFingerprint fingerprint;
     overlay_fingerprint_begin(&fingerprint, ctx, target);
-    if (native_overlay_dispatch(ctx, target)) {
+    if (run_overlay(ctx, target, stop)) {
         overlay_fingerprint_end(&fingerprint, ctx, 1);
         return 1;
     }
@@ -215,7 +231,7 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         return 1;
     }
     const int ran = interpret(ctx, target, stop);
-    if (ran) overlay_fingerprint_interpreted(&fingerprint, ctx);
+    if (ran) overlay_fingerprint_end(&fingerprint, ctx, 0);
     return ran;
 }
 
@@ -292,4 +308,11 @@ DispatchEntryStat* dispatch_entry_stat(u32 target) {
         return &stat;
     }
     return nullptr;
+}
+
+u64 dispatch_instructions_from(u32 physical) {
+    u64 sum = 0;
+    for (const DispatchEntryStat& stat : entry_stats)
+        if (stat.physical >= physical && stat.physical < RAM_BYTES_MAX) sum += stat.instructions;
+    return sum;
 }

@@ -37,6 +37,7 @@ typedef struct DispatchEntryStat {
     u8 used;
 } DispatchEntryStat;
 DispatchEntryStat* dispatch_entry_stat(u32 target); // null when its part of the table is full
+u64 dispatch_instructions_from(u32 physical);       // interpreted at this address and above
 
 typedef struct DispatchCounters {
     u64 sentinel_dispatches;

@@ -16,6 +16,7 @@
 #include "processor/interrupt_poll.h"
 #include "processor/recompiled/generated_module.h"
 #include "processor/recompiled/native_overlays.h"
+#include "processor/recompiled/overlay_diff.h"
 #include "processor/scheduler.h"
 
 #include <cstdarg>

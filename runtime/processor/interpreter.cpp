@@ -601,7 +601,6 @@ static void mark_executed(u32 offset) {
 }
 
 static void charge_instruction_cycle() {
-    if (shadow_replay_active) return;
     if (gen_call_depth > 0)
         charge_cycles(1); // the caller may look at the devices after every instruction
     else
@@ -631,8 +630,7 @@ static __attribute__((noinline)) int step_carefully(CpuContext* ctx, u32 pc, u32
     if ((pc & 0x1FFFFFFF) < RAM_BYTES_MAX) mark_executed(pc & guest_ram_mask);
     *next = pc + 4;
     cop0_before = ctx->cop0[rd(word)];
-    if (icache_tags[(pc & 0xFFC) / 4] != pc && icache_enabled && !shadow_replay_active)
-        psx_icache_fetch(ctx, pc);
+    if (icache_tags[(pc & 0xFFC) / 4] != pc && icache_enabled) psx_icache_fetch(ctx, pc);
 
     Decoded& instruction = decoded_place(word);
     if (instruction.word != word) decode(instruction, word);

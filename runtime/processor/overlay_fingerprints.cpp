@@ -5,6 +5,7 @@
 #include "base/trace_ring.h"
 #include "board/guest_address.h"
 #include "bus/cycle_clock.h"
+#include "processor/recompiled/abi_table.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/native_overlays.h"
 
@@ -32,8 +33,7 @@ void copy_registers(const CpuContext* ctx, u32* out) {
 bool is_candidate(u32 target) {
     static const bool enabled = env_flag("PSX_OVERLAY_FP_LOG", 0);
     const u32 physical = target & 0x1FFFFFFF;
-    if (!enabled || !overlays_active || !native_entry_bitmap || target & 3 || physical >= RAM_BYTES_MAX)
-        return false;
+    if (!enabled || !native_layer.active || target & 3 || physical >= RAM_BYTES_MAX) return false;
     if (!(native_entry_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1)) return false;
     return physical < KERNEL_END || physical >= overlay_region_floor || psx_ram_code_dirty(target);
 }
@@ -56,8 +56,4 @@ void overlay_fingerprint_end(const OverlayFingerprint* f, const CpuContext* ctx,
     copy_registers(ctx, record.after);
     record.crc_before = crc32((const u8*)(record.before + 1), HASHED_BYTES);
     record.crc_after = crc32((const u8*)(record.after + 1), HASHED_BYTES);
-}
-
-void overlay_fingerprint_interpreted(const OverlayFingerprint* f, CpuContext* ctx) {
-    if (f->target) native_overlay_record_snapshot(f->target, f->before, ctx, 0);
 }

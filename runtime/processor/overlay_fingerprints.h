@@ -12,4 +12,3 @@ typedef struct OverlayFingerprint {
 
 void overlay_fingerprint_begin(OverlayFingerprint* f, const CpuContext* ctx, u32 target);
 void overlay_fingerprint_end(const OverlayFingerprint* f, const CpuContext* ctx, int handled_natively);
-void overlay_fingerprint_interpreted(const OverlayFingerprint* f, CpuContext* ctx);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "board/bios.h"
+#include "processor/recompiled/native_overlays.h"
 #include <setjmp.h>
 
 C_LINKAGE_BEGIN
@@ -72,6 +73,7 @@ typedef struct HostNesting {
     u32 native_irq_poll_nesting;
     u32 exec_context_tag;
     u8 interp_active;
+    NativeNesting native;
 } HostNesting;
 HostNesting host_nesting_leave(void); // clears it and returns what it was
 void host_nesting_enter(const HostNesting* nesting);

@@ -7,6 +7,7 @@
 #include "processor/exception_entries.h"
 #include "processor/interrupt_poll.h"
 #include "processor/recompiled/native_overlays.h"
+#include "processor/recompiled/overlay_diff.h"
 #include "processor/scheduler.h"
 
 #include <algorithm>

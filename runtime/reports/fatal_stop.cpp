@@ -10,6 +10,7 @@
 #include "processor/diagnostics_counters.h"
 #include "processor/game_entry.h"
 #include "processor/interpreter.h"
+#include "processor/recompiled/abi_table.h"
 #include "processor/recompiled/generated_module.h"
 #include "processor/recompiled/native_overlays.h"
 #include "reports/exit_deadline.h"
@@ -133,7 +134,7 @@ static void report_memory() {
 }
 
 static void report_overlays() {
-    const OverlayLoaderStats& s = overlay_loader_stats;
+    const NativeStats& s = native_stats;
     report_printf("  \"overlay_loader\": {\n    \"inprogress\": \"0x%08X\",\n    \"load_freeze\": %d,\n"
                   "    \"resimulating\": %d,\n    \"loads_allowed\": %d,\n    \"active\": %d,\n    "
                   "\"valid_count\": %d,\n"
@@ -141,10 +142,10 @@ static void report_overlays() {
                   "    \"last_file_found\": %d,\n    \"loads\": %u,\n    \"invalidations\": %u,\n"
                   "    \"revalidations\": %u,\n    \"stale_blocked\": %llu,\n    \"disp_native\": %llu,\n"
                   "    \"disp_interp\": %llu\n  },\n",
-                  s.in_progress, s.load_freeze, 0, !s.load_freeze, s.active, s.valid_count, s.valid_count,
-                  s.regions_checked, s.last_crc, s.last_file_found, s.loads, s.invalidations, s.revalidations,
-                  (unsigned long long)s.stale_blocked, (unsigned long long)s.native_dispatches,
-                  (unsigned long long)s.interpreted_dispatches);
+                  s.in_progress, native_layer.freeze, 0, !native_layer.freeze, native_layer.active,
+                  s.valid_count, s.valid_count, s.regions_checked, s.last_crc, s.last_file_found, s.loads,
+                  s.invalidations, s.revalidations, (unsigned long long)s.stale_blocked,
+                  (unsigned long long)s.native_dispatches, (unsigned long long)s.interpreted_dispatches);
 }
 
 static void report_unknown_dispatches() {

@@ -95,6 +95,7 @@ TEST_F(Cdrom, QueueFifosAndMasks) {
     command(0x0D, {1, 2}); // waits for the acknowledge
     command(0x0F);         // takes its place
     EXPECT_EQ(read(0, 0) & 0x80, 0x80);
+    EXPECT_EQ(flags(), 3);
     write(3, 1, 0x01);
     EXPECT_EQ(flags(), 2) << "a part of the flags is no acknowledge";
     EXPECT_EQ(response().size(), 4u);
@@ -138,6 +139,7 @@ TEST_F(Cdrom, SectorTimes) {
         seek_to(20);
         const u64 first = cdrom_stream_record_count(), start = cycle_counter;
         command(0x06);
+        EXPECT_EQ(flags(), 3);
         write(3, 1, 0x1F);
         // A guest that takes no time: acknowledged as soon as it shows.
         while (cdrom_stream_record_count() < first + 10) {
@@ -194,6 +196,7 @@ TEST_F(Cdrom, KnownSeeksMakeTheDriveFaster) {
         seek_to(c.target);
         const u64 start = cycle_counter;
         command(0x06);
+        EXPECT_EQ(flags(), 3);
         write(3, 1, 0x1F);
         wait();
         EXPECT_EQ(cycle_counter - start, c.delay + LINE_DELAY) << c.target;

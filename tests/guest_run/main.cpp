@@ -3,6 +3,7 @@
 // standard error.
 #include "exe_start.h"
 #include "frame_times.h"
+#include "overlays.h"
 #include "pad_script.h"
 #include "pictures.h"
 #include "sound.h"
@@ -26,10 +27,12 @@
 #include "ports/controller_port.h"
 #include "ports/memory_cards.h"
 #include "ports/pads.h"
+#include "processor/dispatch.h"
 #include "processor/interpreter.h"
 #include "processor/interrupt_poll.h"
 #include "processor/power_on.h"
 #include "processor/precise_slices.h"
+#include "processor/recompiled/code_guards.h"
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "sound/spu.h"
@@ -66,10 +69,12 @@ const char* const USAGE =
     "  --scale N        draw N times as finely\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
     "  --picture N:FILE writes what the screen shows in frame N; any number of times\n"
+    "  --overlays FOLDER  capture what the game loads, and run what stands compiled in the folder's cache\n"
+    "  --game FILE      the game's description, for that\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
 struct {
-    std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".";
+    std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".", overlays, game;
     bool interpret = false, paced = false;
     u64 frames = 600;
     i32 disc_speed = 1, scale = 1;
@@ -119,10 +124,13 @@ int check_text() {
     ended = true;
     copy_text();
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
+    overlays_finish();
     fprintf(stderr,
-            "guest_run: ended: %s; %llu frames in %.2f s on %s, %llu instructions interpreted, ra 0x%08X\n",
+            "guest_run: ended: %s; %llu frames in %.2f s on %s, %llu instructions interpreted (%llu of "
+            "loaded code), ra 0x%08X\n",
             reason, (unsigned long long)frame_number, seconds.count(), psx_bios_image.info.name,
-            (unsigned long long)interp_instruction_count, machine.gpr[31]);
+            (unsigned long long)interp_instruction_count,
+            (unsigned long long)dispatch_instructions_from(overlay_region_floor), machine.gpr[31]);
     write_pictures(".");
     write_sound(".");
     if (options.paced) write_frame_times(".");
@@ -234,6 +242,8 @@ void read_options(int count, char** values) {
                                    {"expect", required_argument, nullptr, 'e'},
                                    {"picture", required_argument, nullptr, 'g'},
                                    {"out", required_argument, nullptr, 'o'},
+                                   {"overlays", required_argument, nullptr, 'O'},
+                                   {"game", required_argument, nullptr, 'G'},
                                    {}};
     for (int name; (name = getopt_long(count, values, "", names, nullptr)) != -1;) {
         switch (name) {
@@ -260,6 +270,8 @@ void read_options(int count, char** values) {
         case 'p': pad_script_load(optarg); break;
         case 'c': options.cards = fs::absolute(optarg); break;
         case 'o': options.out = optarg; break;
+        case 'O': options.overlays = fs::absolute(optarg); break;
+        case 'G': options.game = fs::absolute(optarg); break;
         default: fputs(USAGE, stderr); exit(1);
         }
     }
@@ -278,6 +290,7 @@ int main(int count, char** values) {
     fs::current_path(options.out);
     install_crash_handlers();
     power_on();
+    if (!options.overlays.empty()) overlays_start(options.overlays, options.game);
     if (is_a(".exe"))
         exe_start_arm(options.program.c_str());
     else if (!is_a(".rom"))

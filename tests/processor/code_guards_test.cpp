@@ -209,29 +209,21 @@ TEST(CodeGuards, only_the_kernel_and_the_games_text_are_tracked) {
     EXPECT_FALSE(psx_ram_code_dirty(0x80003000));
 }
 
-TEST(CodeGuards, a_store_into_compiled_overlay_code_retires_it) {
+TEST(CodeGuards, stores_into_compiled_overlay_code_advance_its_pages) {
     guest_memory_reset();
-    static NativeOverlayCandidate overlays[2] = {{0x80050000, 2, {{0x50000, 0x100}, {0x50200, 0x100}}, 1, 1},
-                                                 {0x80050100, 1, {{0x50100, 0x100}}, 1, 1}};
-    static const u32 active[] = {0, 1};
-    native_overlay_candidates = overlays;
-    native_overlay_candidate_count = native_overlay_active_count = native_overlay_usable_count = 2;
-    native_overlay_active = active;
     mark_native_code_pages(0x50000, 0x300);
-
-    store(0x50400, 1); // on the page, in nobody's code
-    EXPECT_EQ(page_write_epoch_sum(0x50000, 0x1000), 1u);
-    EXPECT_EQ(native_overlay_blacklisted_count, 0u);
-    store(0x501FE, 1); // the last bytes of one range, the first of another overlay's
-    store(0x50200, 1);
-    EXPECT_EQ(overlays[0].state, 2u);
-    EXPECT_EQ(overlays[1].state, 2u);
-    EXPECT_EQ(native_overlay_blacklisted_count, 2u);
-    EXPECT_EQ(native_overlay_usable_count, 0u);
-    EXPECT_EQ(page_write_epoch_sum(0x50000, 0x1000), 3u);
-
+    const u32 before = page_write_epoch_sum(0x50000, 0x1000), generation = code_write_generation;
+    store(0x502FC, 1);
+    EXPECT_EQ(page_write_epoch_sum(0x50000, 0x1000), before + 1);
+    EXPECT_EQ(code_write_generation, generation + 1);
+    store(0x50300, 1); // data on the same page
     store(0x60000, 1);
-    EXPECT_EQ(page_write_epoch_sum(0x60000, 4), 0u);
+    EXPECT_EQ(code_write_generation, generation + 1);
     mark_code_pages_written(0x50000, 0x2000); // a disc transfer brings the next overlay
-    EXPECT_EQ(page_write_epoch_sum(0x50000, 0x2000), 4u);
+    EXPECT_GT(page_write_epoch_sum(0x50000, 0x2000), before + 1);
+
+    guest_memory_reset();
+    const u32 after_power_on = code_write_generation;
+    store(0x50000, 1);
+    EXPECT_EQ(code_write_generation, after_power_on + 1) << "power-on forgets no library";
 }

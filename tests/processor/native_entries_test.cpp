@@ -1,6 +1,7 @@
 // The functions that compiled overlays call the runtime by.
 #include "bios/bios_modules.h"
 #include "board/interrupts.h"
+#include "overlays/native_runtime.h"
 #include "processor/interrupt_poll.h"
 #include "processor/recompiled/abi_table.h"
 #include "support/bare_machine.h"

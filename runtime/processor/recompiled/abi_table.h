@@ -111,7 +111,7 @@ void psx_native_add_cycles(u32 cycles);
 void psx_native_bailout(void);
 
 // The native overlay layer's switches and counts; it reads and updates them while it runs native code.
-enum { NATIVE_BLOCKS_MAX = 64 };
+enum { OVERLAY_ABI = 28, NATIVE_BLOCKS_MAX = 64 };
 
 typedef struct NativeLayer {
     u8 execution; // off: no native overlay code runs
@@ -126,15 +126,10 @@ typedef struct NativeLayer {
     u32 watch_address;
     u64 watch_hits;
     i32 watch_values[6];
-    u32 in_progress; // guest address of the running native function
 
-    u8 shadow_run;
-    void* shadow_record;
-    u8 escape_request;
-    u8 freeze; // the overlay cache loads and compiles nothing
-    u32 last_crc;
+    u8 shadow_run; // a comparison with the interpreter goes on
+    u8 freeze;     // the overlay cache loads and compiles nothing
     char last_note[256];
-    u32 generation; // advanced on code writes
 
     // Interrupt checks of native code.
     u8 irq_rate_limit;
@@ -145,6 +140,7 @@ typedef struct NativeLayer {
     i64 irq_last_check;
     u8 irq_no_cdrom, irq_defer_cdrom, irq_post_pump;
     u32 irq_defer_depth;
+    u64 irq_deferred_since; // guest cycle
     u64 irq_deferred, irq_suppressed, irq_none_pending, irq_masked, irq_refused, irq_delivered;
 
     u8 shadow_diff;
@@ -161,15 +157,11 @@ extern NativeLayer native_layer;
 // The layer's newest message, kept for the diagnostics and never printed.
 void native_overlay_note(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-void native_runtime_init(const char* cache_root, const char* game, u32 config_hash);
-
 int native_exec_set(int on);
 int native_block_add(u32 address);
 void native_block_clear(void);
 int native_block_list(u32* out, int capacity);
 void native_watch_arm(u32 address);
-int native_shadow_request_escape(void);
-void native_generation_bump(void);
 const char* native_platform_name(void);
 int native_irq_ratelimit_set(int on, u32 every);
 

@@ -47,6 +47,7 @@ void reset_code_guards_after_restore(void);
 // Pages that hold code of loaded native overlays, and how often each was written since.
 void mark_native_code_pages(u32 start, u32 length);
 u32 page_write_epoch_sum(u32 start, u32 length);
+extern u32 code_write_generation; // changes with every store into them; never 0
 
 typedef struct KblessStats {
     u32 functions, blessed, rejected;

@@ -44,16 +44,25 @@ SUPPORT_ROUTINE void begin_store(u32 pc, u32 address) {
     store_pc = pc;
 }
 
+// Code of a library asks through the layer that knows who called it.
+SUPPORT_ROUTINE void full_poll(CpuContext* ctx, u32 target) {
+#ifdef OVERLAY_CODE
+    runtime_table->psx_native_irq_poll_at(ctx, target);
+#else
+    const u32 outer = checkpoint_target_pc;
+    checkpoint_target_pc = target;
+    psx_checkpoint(ctx);
+    checkpoint_target_pc = outer;
+#endif
+}
+
 FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
     if (plain_timing && quiet_poll(ctx, pending_cycles)) {
         pending_cycles = 0;
         return;
     }
     flush_cycles();
-    const u32 outer = checkpoint_target_pc;
-    checkpoint_target_pc = target;
-    psx_checkpoint(ctx);
-    checkpoint_target_pc = outer;
+    full_poll(ctx, target);
     refresh_plain_timing(); // host code ran, or an interrupt
 }
 

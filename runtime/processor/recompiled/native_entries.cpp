@@ -5,10 +5,12 @@
 #include "board/bios.h"
 #include "board/interrupts.h"
 #include "bus/cycle_clock.h"
+#include "bus/shadow_tape.h"
 #include "processor/diagnostics_counters.h"
 #include "processor/dispatch.h"
 #include "processor/interrupt_poll.h"
 #include "processor/recompiled/native_overlays.h"
+#include "processor/recompiled/overlay_diff.h"
 
 enum { SR_INTERRUPTS = SR_IEC | SR_IM2, CDROM_ONLY = 1 << IRQ_CDROM };
 
@@ -34,9 +36,16 @@ static bool check_thinned_out() {
     return false;
 }
 
+// A function that the interpreter called takes no interrupts, unless it turns out to wait for one.
+static bool deferred() {
+    constexpr u64 LONGEST_DEFERRAL = 33868; // cycles, a millisecond
+    return native_layer.irq_defer_depth &&
+           psx_current_cycle() - native_layer.irq_deferred_since < LONGEST_DEFERRAL;
+}
+
 static bool check_passes(CpuContext* ctx) {
     NativeLayer& layer = native_layer;
-    if (layer.irq_defer_depth) return layer.irq_deferred++, false;
+    if (deferred()) return layer.irq_deferred++, false;
     if (check_thinned_out()) return layer.irq_rate_suppressed++, layer.irq_suppressed++, false;
     if (!(i_stat & i_mask)) return layer.irq_none_pending++, false;
     if ((ctx->cop0[COP0_SR] & SR_INTERRUPTS) != SR_INTERRUPTS) return layer.irq_masked++, false;
@@ -45,27 +54,37 @@ static bool check_passes(CpuContext* ctx) {
     return true;
 }
 
-// The drive's interrupt, put aside for one check. The hook brings it back when the check is left by a long
-// jump.
+// The drive's interrupt, put aside for one check; whoever abandons running code shows it again.
 static u32 hidden_interrupts;
-static void show_hidden_interrupts() {
+void native_show_hidden_interrupts() {
+    if (!hidden_interrupts) return;
     i_stat |= hidden_interrupts;
     hidden_interrupts = 0;
     sync_cause_ip2();
 }
 
+// A poll without an interrupt still counts, and now and then serves those who wait for a quiet moment.
+static void quiet_check(CpuContext* ctx) {
+    if (deferred() || native_layer.shadow_run)
+        fast_m++;
+    else
+        psx_checkpoint(ctx);
+}
+
 void psx_native_irq_poll(CpuContext* ctx) {
-    if (!check_passes(ctx)) return;
+    if (shadow_replay_active) return overlay_diff_poll();
+    if (!check_passes(ctx)) {
+        if (!(i_stat & i_mask)) quiet_check(ctx);
+        return;
+    }
     if (!native_layer.irq_defer_cdrom || !(i_stat & CDROM_ONLY)) {
         psx_checkpoint(ctx);
         return;
     }
     hidden_interrupts = CDROM_ONLY;
     i_stat &= ~CDROM_ONLY;
-    native_unwind_hook = show_hidden_interrupts;
     psx_checkpoint(ctx);
-    native_unwind_hook = nullptr;
-    show_hidden_interrupts();
+    native_show_hidden_interrupts();
 }
 
 void psx_native_irq_poll_at(CpuContext* ctx, u32 pc) {

@@ -14,6 +14,12 @@
 #include "processor/recompiled/generated_module.h"
 #include <string.h>
 
+#ifdef __TINYC__
+#define MAYBE_UNUSED // a label
+#else
+#define MAYBE_UNUSED __attribute__((unused))
+#endif
+
 enum { QUIET_POLLS = 16384 }; // then one has something to do anyway
 
 INLINED int loads_idle(const CpuContext* ctx) {

@@ -1,6 +1,6 @@
-/* A program as other people write them, for a console rather than for us: big functions, switches whose tables begin
- * somewhere, an interrupt handler of its own at the vector, and hardware used in an order that works. It leaves what it
- * found on the memory card. */
+/* A program as other people write them, for a console rather than for us: big functions, switches whose
+ * tables begin somewhere, an interrupt handler of its own at the vector, and hardware used in an order that
+ * works. It leaves what it found on the memory card. */
 #include "hardware.h"
 #include "memory_card.h"
 
@@ -17,10 +17,11 @@ static u32 random_number(void) { return state = state * 1664525 + 1013904223; }
 /* Some 30 KB of straight arithmetic with branches in it. */
 #define STEP(n)                                                                                              \
     x = x * (2 * (n) + 3) + y;                                                                               \
-    if (x & 1u << (n) % 31) y ^= x >> (n) % 7;                                                               \
-    else y += table[(x >> 9) % 64];
-#define STEPS(n)                                                                                             \
-    STEP(n) STEP(n + 1) STEP(n + 2) STEP(n + 3) STEP(n + 4) STEP(n + 5) STEP(n + 6) STEP(n + 7)
+    if (x & 1u << (n) % 31)                                                                                  \
+        y ^= x >> (n) % 7;                                                                                   \
+    else                                                                                                     \
+        y += table[(x >> 9) % 64];
+#define STEPS(n) STEP(n) STEP(n + 1) STEP(n + 2) STEP(n + 3) STEP(n + 4) STEP(n + 5) STEP(n + 6) STEP(n + 7)
 #define MORE_STEPS(n)                                                                                        \
     STEPS(n) STEPS(n + 8) STEPS(n + 16) STEPS(n + 24) STEPS(n + 32) STEPS(n + 40) STEPS(n + 48) STEPS(n + 56)
 static __attribute__((noinline)) u32 long_function(const u32* table, u32 x, int rounds) {
@@ -111,7 +112,8 @@ static u32 check_drive(void) {
     CD_INDEX = 1;
     CD_REQUEST = 0x1F;
     int patience = 1000000;
-    while (!(CD_REQUEST & 7) && --patience) {}
+    while (!(CD_REQUEST & 7) && --patience) {
+    }
     const u32 answer = (CD_REQUEST & 7) | (patience ? 0 : 0xBAD0);
     CD_REQUEST = 0x1F;
     acknowledge_interrupt(IRQ_CD);
@@ -128,7 +130,8 @@ static u32 check_dma(void) {
     DMA_CONTROL(6) = 0x11000002;
     DPCR = enabled | 0x08000000;
     int patience = 1000000;
-    while (DMA_CONTROL(6) & DMA_BUSY && --patience) {}
+    while (DMA_CONTROL(6) & DMA_BUSY && --patience) {
+    }
     const u32 last = *(volatile u32*)&list[0];
     DPCR = enabled;
     return patience ? last : 0xBAD;
@@ -146,7 +149,8 @@ u32 (*const volatile pointers[])(u32) = {by_pointer};
 
 void give_up(void) {
     printf("gave up\n");
-    for (;;) {}
+    for (;;) {
+    }
 }
 
 int main(void) {
@@ -161,7 +165,8 @@ int main(void) {
     const u32 habits[] = {check_interrupts(), check_drive(), check_dma()};
 
     char* end = text;
-    const u32 words[] = {results[0], results[1], results[2], results[3], results[4], habits[0], habits[1], habits[2]};
+    const u32 words[] = {results[0], results[1], results[2], results[3],
+                         results[4], habits[0],  habits[1],  habits[2]};
     for (int word = 0; word < 8; word++) {
         for (int shift = 28; shift >= 0; shift -= 4) *end++ = "0123456789abcdef"[words[word] >> shift & 15];
         *end++ = ' ';
@@ -173,5 +178,6 @@ int main(void) {
     write(file, text, sizeof text);
     close(file);
     printf("done\n");
-    for (;;) {}
+    for (;;) {
+    }
 }

@@ -1,0 +1,184 @@
+#!/usr/bin/env python3
+"""Compiles code that the game loaded while it ran. Reads what the game program has captured, the newest snapshot and
+each older one once, puts the pieces of the same code together, and leaves a library with its list of functions for each
+place where they lay. Its last line tells how many there were."""
+import argparse
+import base64
+import hashlib
+import json
+import os
+import struct
+import subprocess
+import sys
+import tempfile
+from concurrent.futures import ThreadPoolExecutor
+
+KERNEL_END = 0x10000  # the BIOS has compiled code of its own
+KSEG0 = 0x80000000
+SEGMENTS = {"kuseg": 0, "kseg0": KSEG0, "kseg1": 0xA0000000}
+SUBFOLDERS = {0: "seg-kuseg", KSEG0: "", 0xA0000000: "seg-kseg1"}
+ABI_MARKER = ".abi_0000001c.ok"
+
+
+def arguments():
+    parser = argparse.ArgumentParser()
+    parser.add_argument("--captures", required=True, help="newest snapshot; older ones lie in the folder of this name with .d")
+    parser.add_argument("--game-toml", required=True)
+    parser.add_argument("--recompiler", required=True)
+    parser.add_argument("--runtime-include", required=True)
+    parser.add_argument("--project-root", help="folder of the toolchain")
+    parser.add_argument("--out-dir", required=True, help="cache of libraries")
+    parser.add_argument("--cps", action="store_true", help="functions hand calls to the program's dispatcher; the only form")
+    parser.add_argument("--compiler", choices=["gcc", "tcc"], required=True)
+    parser.add_argument("--gcc", help="C compiler instead of the one in PATH")
+    parser.add_argument("--tcc")
+    return parser.parse_args()
+
+
+class Image:
+    """Words that ran in one place, by address in their segment, and where jumps from outside led."""
+
+    def __init__(self, segment, words=None, entries=()):
+        self.segment, self.words, self.entries = segment, words or {}, set(entries)
+
+    def belongs_to(self, start, content):
+        """Whether a snapshot of RAM holds this code, or at least all of it that lies there."""
+        common = [address for address in self.words if start <= address < start + 4 * len(content)]
+        return common and all(content[(address - start) // 4] == self.words[address] for address in common)
+
+
+def add_record(images, record):
+    data = base64.b64decode(record["bytes_b64"])
+    start = int(record["load_addr"], 16) - KSEG0
+    content = struct.unpack(f"<{len(data) // 4}I", data[:len(data) // 4 * 4])
+    executed = [int(pc, 16) - KSEG0 for pc in record["executed_pcs"]]
+    executed = [pc for pc in executed if pc >= KERNEL_END and 0 <= pc - start < 4 * len(content)]
+    jumps = {segment: {int(pc, 16) for pc in record["dispatch_entry_segments"].get(name, [])} for name, segment in SEGMENTS.items()}
+    if not executed:
+        return
+    for segment, entries in jumps.items():
+        if not entries and (segment != KSEG0 or any(jumps.values())):
+            continue
+        words = {segment + pc: content[(pc - start) // 4] for pc in executed}
+        for image in images:
+            if image.segment == segment and image.belongs_to(segment + start, content):
+                image.words.update(words)
+                image.entries |= entries
+                break
+        else:
+            images.append(Image(segment, words, entries))
+
+
+def read_captures(store, memory):
+    """All images known so far; `memory` remembers them and the snapshots that they came from."""
+    known = {"read": [], "images": []}
+    try:
+        with open(memory) as file:
+            known = json.load(file)
+    except (OSError, ValueError):
+        pass
+    images = [Image(i["segment"], {int(a): w for a, w in i["words"].items()}, i["entries"]) for i in known["images"]]
+    read, history = set(known["read"]), store + ".d"
+    snapshots = [os.path.join(history, name) for name in sorted(os.listdir(history))] if os.path.isdir(history) else []
+    for path in [p for p in snapshots if p.endswith(".json") and os.path.basename(p) not in read] + [store]:
+        try:
+            with open(path, "rb") as file:
+                text = file.read()
+            name = hashlib.sha256(text).hexdigest()
+            if name not in read:
+                for record in json.loads(text):
+                    add_record(images, record)
+            read |= {name} if path == store else {name, os.path.basename(path)}
+        except (OSError, ValueError, KeyError, TypeError) as error:
+            print(f"{path}: left out ({error})", flush=True)
+    return images, read
+
+
+def remember(memory, images, read):
+    unfinished = f"{memory}.{os.getpid()}.part"
+    with open(unfinished, "w") as file:
+        json.dump({"read": sorted(read), "images": [{"segment": i.segment, "words": i.words, "entries": sorted(i.entries)}
+                                                    for i in images]}, file)
+    os.replace(unfinished, memory)
+
+
+def generate(options, folder, images):
+    """C sources and lists in the folder. Answers the cache's folder and a (name, segment) for each."""
+    code = os.path.join(folder, "code.txt")
+    with open(code, "w") as file:
+        for image in images:
+            file.write(f"image {image.segment:x}\n")
+            file.writelines(f"w {address:x} {word:x}\n" for address, word in image.words.items())
+            file.writelines(f"e {address:x}\n" for address in image.entries)
+    with open(os.path.join(options.runtime_include, "overlay_interface.h")) as file:
+        interface = file.read().split()[-1]
+    result = subprocess.run([options.recompiler, "overlay", "--interface", interface, "--code", code, "--game-toml",
+                             options.game_toml, "--compiler", options.compiler, "--out", folder],
+                            stdout=subprocess.PIPE, text=True)
+    if result.returncode:
+        sys.exit(f"the generator failed with status {result.returncode}")
+    lines = result.stdout.splitlines()
+    return lines[0], [(name, int(segment, 16)) for name, segment in map(str.split, lines[1:])]
+
+
+def system_compiler():
+    for folder in os.environ.get("PATH", "").split(":"):
+        for name in ("gcc", "cc", "clang"):
+            if folder and os.access(os.path.join(folder, name), os.X_OK):
+                return os.path.join(folder, name)
+    sys.exit("no C compiler found")
+
+
+def compiler_command(options):
+    include = options.runtime_include
+    if options.compiler == "tcc":
+        home = os.path.dirname(options.tcc)
+        return [options.tcc, "-B" + home, "-nostdinc", "-nostdlib", "-shared", "-I" + include,
+                "-I" + os.path.join(include, "freestanding"), "-I" + os.path.join(home, "include")]
+    return [options.gcc or system_compiler(), "-std=gnu11", "-O1", "-fPIC", "-shared", "-fno-strict-aliasing", "-fwrapv", "-w",
+            "-Werror=implicit-function-declaration", "-I" + include]
+
+
+def main():
+    options = arguments()
+    done = {"ok": 0, "failed": 0, "skipped": 0}
+    with tempfile.TemporaryDirectory(prefix="overlays_") as folder:
+        place, _ = generate(options, folder, [])
+        cache = os.path.join(options.out_dir, place)
+        os.makedirs(cache, exist_ok=True)
+        memory = os.path.join(cache, "captures.json")
+        images, read = read_captures(options.captures, memory)
+        _, names = generate(options, folder, images)
+        command = compiler_command(options)
+
+        def build(item):
+            name, segment = item
+            target = os.path.join(cache, SUBFOLDERS[segment], name)
+            if os.path.exists(target + ".so"):
+                return "skipped"
+            os.makedirs(os.path.dirname(target), exist_ok=True)
+            source = os.path.join(folder, name)
+            result = subprocess.run([*command, source + ".c", "-o", source + ".so"], stdout=subprocess.PIPE,
+                                    stderr=subprocess.STDOUT, text=True)
+            if result.returncode:
+                print(f"{name}: {result.stdout[-800:]}", flush=True)
+                return "failed"
+            for suffix in (".ranges", ".so"):  # nobody looks for a list without its library
+                with open(source + suffix, "rb") as file, open(f"{target}{suffix}.{os.getpid()}.part", "wb") as copy:
+                    copy.write(file.read())
+                os.replace(f"{target}{suffix}.{os.getpid()}.part", target + suffix)
+            return "ok"
+
+        with ThreadPoolExecutor(max(1, (os.cpu_count() or 2) // 2)) as pool:
+            for outcome in pool.map(build, names):
+                done[outcome] += 1
+        for subfolder in {SUBFOLDERS[segment] for _, segment in names}:
+            open(os.path.join(cache, subfolder, ABI_MARKER), "w").close()
+        if not done["failed"]:
+            remember(memory, images, read)
+    print("PSX_SHARD_RESULT ok={ok} failed={failed} skipped={skipped}".format(**done), flush=True)
+    sys.exit(done["failed"] > 0)
+
+
+if __name__ == "__main__":
+    main()

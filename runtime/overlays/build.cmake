@@ -1,0 +1,19 @@
+# What code includes that is compiled on players' machines, and the name that stands for all of it.
+set(generated_code_headers)
+foreach(folder base board bus geometry processor processor/recompiled widescreen)
+  file(GLOB found CONFIGURE_DEPENDS ${folder}/*.h)
+  list(APPEND generated_code_headers ${found})
+endforeach()
+set(OVERLAY_INTERFACE_HEADER ${CMAKE_CURRENT_BINARY_DIR}/interface/overlay_interface.h)
+add_custom_command(OUTPUT ${OVERLAY_INTERFACE_HEADER}
+                   COMMAND ${CMAKE_COMMAND} "-DHEADERS=${generated_code_headers}" -DOUT=${OVERLAY_INTERFACE_HEADER}
+                           -P ${CMAKE_SOURCE_DIR}/cmake/overlay_interface.cmake
+                   DEPENDS ${generated_code_headers} ${CMAKE_SOURCE_DIR}/cmake/overlay_interface.cmake VERBATIM)
+target_sources(processor PRIVATE ${OVERLAY_INTERFACE_HEADER})
+target_include_directories(processor PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/interface)
+set(OVERLAY_INTERFACE_HEADER ${OVERLAY_INTERFACE_HEADER} PARENT_SCOPE)
+
+# Compiled overlays, loaded while the game runs, find these names in the program.
+set(overlay_symbols ${CMAKE_CURRENT_SOURCE_DIR}/processor/recompiled/overlay_symbols.txt)
+target_link_options(runtime INTERFACE LINKER:--dynamic-list=${overlay_symbols})
+set_property(TARGET runtime PROPERTY INTERFACE_LINK_DEPENDS ${overlay_symbols})
