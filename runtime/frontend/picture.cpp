@@ -12,7 +12,7 @@
 #include <algorithm>
 
 constexpr u32 BLACK = 0xFF000000;
-constexpr i32 SCALE_MAX = 4;
+constexpr i32 SCALE_MAX = 4; // larger pictures are too much to read out every frame
 
 // The game switches to 24-bit colour before the first movie frame is uploaded whole.
 static i32 movie_black_frames;
@@ -79,7 +79,7 @@ static bool read_wide_display(const DisplayGeometry& display, i32 width, i32 sca
 Picture read_picture(const DisplayGeometry& display, std::vector<u32>& pixels) {
     const bool movie = display.colour24,
                two_dimensional = movie || widescreen_hold || widescreen_is_2d_screen();
-    const i32 scale = movie ? 1 : std::clamp(active_backend->get_internal_scale(), 1, SCALE_MAX);
+    const i32 drawn = active_backend->get_internal_scale(), scale = movie || drawn > SCALE_MAX ? 1 : drawn;
     const i32 wide = display.width + (two_dimensional ? 0 : widescreen_extra_width());
     const size_t needed = (size_t)(wide * scale) * (size_t)(display.height * scale + 1);
     if (pixels.size() < needed) pixels.resize(needed);

@@ -17,6 +17,7 @@
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
 #include "gpu/opengl/blending.h"
+#include "gpu/opengl/opengl.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/presentation.h"
 #include "gpu/widescreen.h"
@@ -208,9 +209,10 @@ static bool show_black() {
     return black_shown = true;
 }
 
-// OpenGL shows the game from where it was drawn; only movies are read out of VRAM first.
+// OpenGL shows the game from where it was drawn; only movies are read out of VRAM first, and all when asked
+// to.
 static bool show_with_opengl(const DisplayGeometry& display) {
-    if (!display.colour24) {
+    if (!display.colour24 && !video.force_cpu_present) {
         const bool two_dimensional = widescreen_hold || widescreen_is_2d_screen();
         const bool pillarboxed = two_dimensional || widescreen_get_enabled();
         const bool movie = mdec_decoded_recently(3);
@@ -220,7 +222,8 @@ static bool show_with_opengl(const DisplayGeometry& display) {
                            pillarboxed);
         return true;
     }
-    gl_set_static_screen_flag(1);
+    gl_set_static_screen_flag(display.colour24);
+    if (!display.colour24) gl_readback_vram();
     const Picture picture = read_picture(display, present_pixels);
     gl_present_rgba(present_pixels.data(), picture.width, picture.height, video.antialiasing,
                     picture.pillarboxed, 0);

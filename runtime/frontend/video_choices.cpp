@@ -26,7 +26,6 @@ static void take_game(const RuntimeConfig& game) {
     video.depth24_trailing_margin = game.depth24_trailing_margin;
     video.frame_blend_enabled = game.frame_interpolation;
     video.frame_interpolation_fps = (i32)game.frame_interpolation_fps;
-    video.texture_window_batching = game.texture_window_batching;
     video.scanlines = game.scanlines;
     video.scanline_strength = game.scanline_strength;
     selected_display_aspect_num = game.aspect_ratio_num;
@@ -92,7 +91,7 @@ static void take_environment() {
     video.frame_blend_enabled = env_decimal("PSX_FRAME_INTERPOLATION", 0) != 0;
     const i32 rate = env_decimal("PSX_FRAME_INTERPOLATION_FPS", 0);
     if (rate >= 90) video.frame_interpolation_fps = rate;
-    video.texture_window_batching = env_flag("PSX_GL_TEXWIN_BATCH", video.texture_window_batching);
+    video.force_cpu_present = env_flag("PSX_GL_FORCE_CPU_PRESENT", 0);
     video.scanlines = env_flag("PSX_SCANLINES", video.scanlines);
     if (const char* text = env_text("PSX_SCANLINE_STRENGTH")) {
         char* end;

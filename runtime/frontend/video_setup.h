@@ -27,7 +27,7 @@ struct VideoChoices {
     // What only the OpenGL presenter can do.
     bool frame_blend_enabled = false; // pictures between the game's own
     i32 frame_interpolation_fps = 0;  // how many a second; 0 = the display's rate
-    bool texture_window_batching = false;
+    bool force_cpu_present = false; // shows what is read out of VRAM, not the surfaces it was drawn on
     bool scanlines = false;
     double scanline_strength = 0.5;
     bool fxaa = false;

@@ -217,18 +217,21 @@ def load(display):
     check_hurry(run, "a hurried load")
 
 
-def without_opengl(display):
-    run = Run("without opengl", MESA_GL_VERSION_OVERRIDE="3.0").start(display)
-    sun = share(run.folder / "title.png", lambda r, g, b: r > 220 and 150 < g < 220 and b < 90)
-    if "vantrel: GL context creation failed" not in run.log or sun < 0.02:
-        fail(f"without OpenGL there is no picture: {run.folder}")
-    print("without OpenGL the game goes on in software")
+def opengl_in_trouble(display):
+    """Without a context the game goes on in software; surfaces that can't be shown are read out instead."""
+    for name, line, variables in (("without opengl", "GL context creation failed", {"MESA_GL_VERSION_OVERRIDE": "3.0"}),
+                                  ("read out", "renderer = opengl", {"PSX_GL_FORCE_CPU_PRESENT": "1"})):
+        run = Run(name, **variables).start(display)
+        sun = share(run.folder / "title.png", lambda r, g, b: r > 220 and 150 < g < 220 and b < 90)
+        if f"vantrel: {line}" not in run.log or sun < 0.02:
+            fail(f"{name}: no picture: {run.folder}")
+        print(f"{name}: the game is there")
 
 
 def main(display):
     layers(display)
     with concurrent.futures.ThreadPoolExecutor(2) as pool:
-        list(pool.map(lambda part: part(display), (play, play_queued, load, without_opengl)))
+        list(pool.map(lambda part: part(display), (play, play_queued, load, opengl_in_trouble)))
 
 
 shutil.rmtree(out, ignore_errors=True)
