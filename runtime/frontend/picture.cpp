@@ -81,7 +81,7 @@ Picture read_picture(const DisplayGeometry& display, std::vector<u32>& pixels) {
                two_dimensional = movie || widescreen_hold || widescreen_is_2d_screen();
     const i32 drawn = active_backend->get_internal_scale(), scale = movie || drawn > SCALE_MAX ? 1 : drawn;
     const i32 wide = display.width + (two_dimensional ? 0 : widescreen_extra_width());
-    const size_t needed = (size_t)(wide * scale) * (size_t)(display.height * scale + 1);
+    const size_t needed = (size_t)(wide * scale) * (size_t)(display.height * scale);
     if (pixels.size() < needed) pixels.resize(needed);
 
     watch_for_movie(movie);

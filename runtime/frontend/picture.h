@@ -15,5 +15,5 @@ struct Picture {
     bool movie; // 24-bit colour
 };
 
-// Fills `pixels` (0xAARRGGBB), which only grows and has room for one more row.
+// Fills `pixels` (0xAARRGGBB), which only grows.
 Picture read_picture(const DisplayGeometry& display, std::vector<u32>& pixels);

@@ -32,7 +32,6 @@
 
 constexpr i32 PICTURE_WIDTH = 640, PICTURE_HEIGHT = 480; // of the window's contents at scale 1
 constexpr i32 TEXTURE_HEIGHT = 576;
-constexpr u32 BLACK = 0xFF000000;
 
 static SDL_Texture* present_texture; // only grows, like the pixels
 static i32 texture_width, texture_height;
@@ -82,7 +81,7 @@ static bool present_texture_ensure(i32 width, i32 height) {
 bool sw_presenter_ensure() {
     const i32 scale = video.internal_scale;
     return sdl_window && create_renderer() &&
-           present_texture_ensure(PICTURE_WIDTH * scale, TEXTURE_HEIGHT * scale + 1);
+           present_texture_ensure(PICTURE_WIDTH * scale + 1, TEXTURE_HEIGHT * scale + 1);
 }
 
 void close_software_presenter() {
@@ -167,12 +166,22 @@ bool window_to_display(float window_x, float window_y, float* x, float* y) {
     return *x >= 0 && *x < 1 && *y >= 0 && *y < 1;
 }
 
+// The last column and row are repeated: smooth scaling would blend them with what a larger picture has left
+// there.
+static void upload(i32 width, i32 height) {
+    const u32* first = present_pixels.data();
+    const struct {
+        SDL_Rect place;
+        const u32* pixels;
+    } pieces[] = {{{0, 0, width, height}, first},
+                  {{width, 0, 1, height}, first + width - 1},
+                  {{0, height, width, 1}, first + width * (height - 1)}};
+    for (const auto& [place, pixels] : pieces) SDL_UpdateTexture(present_texture, &place, pixels, width * 4);
+}
+
 static bool show(const Picture& picture) {
-    if (!create_renderer() || !present_texture_ensure(picture.width, picture.height + 1)) return false;
-    // A black row below: smooth scaling would blend the last row with what a taller picture has left there.
-    std::fill_n(&present_pixels[(size_t)(picture.width * picture.height)], picture.width, BLACK);
-    const SDL_Rect rows = {0, 0, picture.width, picture.height + 1};
-    SDL_UpdateTexture(present_texture, &rows, present_pixels.data(), picture.width * 4);
+    if (!create_renderer() || !present_texture_ensure(picture.width + 1, picture.height + 1)) return false;
+    upload(picture.width, picture.height);
     const bool smooth = video.antialiasing && !picture.movie;
     SDL_SetTextureScaleMode(present_texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
     last_source = {0, 0, (float)picture.width, (float)picture.height};

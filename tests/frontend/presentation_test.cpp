@@ -50,6 +50,19 @@ class Presentation : public testing::Test {
     }
 };
 
+// Smooth scaling reaches half a pixel beyond the picture.
+TEST_F(Presentation, EdgesKeepTheirColour) {
+    open_window(1280, 960);
+    for (const u32 word : {0x020000F8u, 0u, 240u << 16 | 640u}) gpu_write_gp0(word);
+    gpu_write_gp1(0x08000003); // 640 columns of red, then 320 of green
+    present_frame();
+    gpu_write_gp1(0x08000001);
+    for (const u32 word : {0x0200F800u, 0u, 240u << 16 | 320u}) gpu_write_gp0(word);
+    const WindowShot shot(present_frame);
+    for (const u32 x : {0, 640, 1279})
+        for (const u32 y : {0, 480, 959}) EXPECT_EQ(shot.pixel(x, y), 0x00F800u) << x << " " << y;
+}
+
 TEST_F(Presentation, ScreenshotShowsTheWindow) {
     open_window(640, 480);
     gpu_write_gp0(0x020000F8); // red
