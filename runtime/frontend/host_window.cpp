@@ -36,7 +36,7 @@ SDL_Renderer* sdl_renderer;
 
 static struct WindowedState {
     int x, y, width, height;
-    bool maximized, bordered = true, resizable = true, cursor_visible = true;
+    bool maximized, bordered = true, resizable = true;
 } windowed; // to come back to
 
 WindowSize first_window_size(i32 wanted_width, i32 num, i32 den, i32 usable_width, i32 usable_height) {
@@ -62,7 +62,6 @@ static void remember_windowed_state(SDL_Window* window) {
     }
     SDL_GetWindowPosition(window, &windowed.x, &windowed.y);
     SDL_GetWindowSize(window, &windowed.width, &windowed.height);
-    windowed.cursor_visible = SDL_CursorVisible();
 }
 
 static bool find_fullscreen_mode(SDL_Window* window, SDL_DisplayMode& mode) {
@@ -105,12 +104,15 @@ int window_set_mode(SDL_Window* window, u32 mode) {
     if (mode != WINDOW_WINDOWED && !SDL_SetWindowFullscreen(window, true)) return -1;
     if (mode == WINDOW_WINDOWED && windowed.maximized) SDL_MaximizeWindow(window);
     SDL_SyncWindow(window);
-    const u32 reached = current_window_mode(window);
-    if (reached == WINDOW_WINDOWED && windowed.cursor_visible)
-        SDL_ShowCursor();
-    else
-        SDL_HideCursor();
-    return reached == mode ? 0 : -1;
+    follow_window_mode(window);
+    return current_window_mode(window) == mode ? 0 : -1;
+}
+
+void follow_window_mode(SDL_Window* window) {
+    static bool hidden;
+    const bool windowed_now = current_window_mode(window) == WINDOW_WINDOWED;
+    if (windowed_now && hidden) hidden = !SDL_ShowCursor();
+    if (!windowed_now && SDL_CursorVisible()) hidden = SDL_HideCursor();
 }
 
 static bool start_sdl() {
@@ -162,8 +164,10 @@ static bool open_window(const Startup& startup) {
         return false;
     }
     load_window_icon(sdl_window, startup.program);
-    if (window_set_mode(sdl_window, (u32)video.window_mode_setting) != 0)
+    if (window_set_mode(sdl_window, (u32)video.window_mode_setting) != 0) {
         fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());
+        osd_show_toast("Fullscreen change failed", 3000);
+    }
     return true;
 }
 

@@ -21,6 +21,7 @@ WindowSize first_window_size(i32 wanted_width, i32 aspect_num, i32 aspect_den, i
 
 int window_set_mode(SDL_Window* window, u32 mode); // 0, or -1 when the display refuses
 u32 current_window_mode(SDL_Window* window);       // WindowMode
+void follow_window_mode(SDL_Window* window);       // the cursor is for windows only
 
 // Writes what is unsaved, tells the player when that fails, and releases every host resource. The program
 // ends right after it, with this status.

@@ -89,6 +89,24 @@ TEST_F(Presentation, MessagesAndCrosshairsStandOverThePicture) {
     crosshair_set(0, 0, 0, 0);
 }
 
+TEST_F(Presentation, WindowIsAskedForItsMode) {
+    open_window(700, 500);
+    EXPECT_EQ(window_set_mode(sdl_window, WINDOW_BORDERLESS), 0);
+    EXPECT_EQ(current_window_mode(sdl_window), (u32)WINDOW_BORDERLESS);
+    EXPECT_FALSE(SDL_CursorVisible());
+    SDL_SetWindowFullscreen(sdl_window, false); // the desktop can do that too
+    SDL_SyncWindow(sdl_window);
+    EXPECT_EQ(window_set_mode(sdl_window, WINDOW_BORDERLESS), 0);
+    EXPECT_EQ(window_set_mode(sdl_window, WINDOW_WINDOWED), 0);
+    int width, height;
+    SDL_GetWindowSize(sdl_window, &width, &height);
+    EXPECT_EQ(width, 700);
+    EXPECT_EQ(height, 500);
+    EXPECT_TRUE(SDL_CursorVisible());
+    EXPECT_EQ(window_set_mode(sdl_window, 3), -1);
+    EXPECT_EQ(window_set_mode(nullptr, WINDOW_WINDOWED), -1);
+}
+
 TEST_F(Presentation, WiderPictureFillsTheWindow) {
     open_window(852, 480);
     widescreen_follow_game();

@@ -120,6 +120,8 @@ static void handle_key(const SDL_KeyboardEvent& key) {
 
 bool handle_common_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_QUIT) end_program("sdl_window_close");
+    if (event.type == SDL_EVENT_WINDOW_LEAVE_FULLSCREEN || event.type == SDL_EVENT_WINDOW_ENTER_FULLSCREEN)
+        follow_window_mode(sdl_window);
     if (event.type != SDL_EVENT_GAMEPAD_ADDED && event.type != SDL_EVENT_GAMEPAD_REMOVED) return false;
     pad_open_gamepads();
     return true;
