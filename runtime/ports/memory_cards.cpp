@@ -129,7 +129,10 @@ static void report_save(u32 index, bool failed, const char* reason) {
     snprintf(text, sizeof text, "Memory card %u could not be saved", index + 1);
     unsaved[index] = failed ? std::string(text) + " to " + card.path + ": " + reason : "";
     if (failed) fprintf(stderr, "vantrel: %s\n", unsaved[index].c_str());
-    if (notice) notice(failed ? text : nullptr);
+    const u32 other = index ^ 1; // may still wait for its own
+    if (!failed && memory_cards[other].failed)
+        snprintf(text, sizeof text, "Memory card %u could not be saved", other + 1);
+    if (notice) notice(failed || memory_cards[other].failed ? text : nullptr);
 }
 
 void memcard_flush(u32 index) {

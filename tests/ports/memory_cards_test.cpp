@@ -187,6 +187,13 @@ TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     fs::create_directories(card(1) + "/in the way");
     EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("47."));
     EXPECT_EQ(shown, "Memory card 1 could not be saved");
+    fs::remove(card(2));
+    fs::create_directories(card(2) + "/in the way");
+    EXPECT_TRUE(transcript(1, write_command(70, 9)).ends_with("47."));
+    EXPECT_EQ(shown, "Memory card 2 could not be saved");
+    fs::remove_all(card(2));
+    memcard_flush_all();
+    EXPECT_EQ(shown, "Memory card 1 could not be saved") << "that one still isn't";
     fs::remove_all(card(1));
     memcard_flush_all();
     EXPECT_EQ(shown, "safe");
