@@ -42,7 +42,7 @@ static void build_short_codes(void) {
     for (unsigned bits = 1; bits < 1 << SHORT_BITS; bits++) {
         int zeros = 0;
         while (!(bits >> (SHORT_BITS - 1 - zeros))) zeros++;
-        const struct entry* entry = &table[zeros][bits << (zeros + 33 - SHORT_BITS) >> 27];
+        const struct entry* entry = &table[zeros][bits << (32 - SHORT_BITS) << (zeros + 1) >> 27];
         if (!entry->bits || entry->bits > SHORT_BITS || entry->level == ESCAPE) continue;
         short_codes[bits].bits = entry->bits;
         short_codes[bits].code =
