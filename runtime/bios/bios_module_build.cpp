@@ -74,26 +74,26 @@ static bool is_file(const fs::path& path) {
     return fs::is_regular_file(path, error);
 }
 
+static bool is_program(const fs::path& path) { return is_file(path) && access(path.c_str(), X_OK) == 0; }
+
 bool system_c_compiler_available() {
     static const bool available = [] {
         std::istringstream folders(getenv("PATH") ? getenv("PATH") : "");
         for (std::string folder; std::getline(folders, folder, ':');)
             for (const char* name : {"gcc", "cc", "clang"})
-                if (const fs::path file = fs::path(folder) / name;
-                    is_file(file) && access(file.c_str(), X_OK) == 0)
-                    return true;
+                if (is_program(fs::path(folder) / name)) return true;
         return false;
     }();
     return available;
 }
 
-// The compiler that the toolchain's maker chose.
+// The compiler that the toolchain's maker chose, which may come with it.
 static fs::path named_compiler(const fs::path& folder) {
     std::ifstream file(folder / "compiler.txt");
     std::string line;
     std::getline(file, line);
     line.erase(line.find_last_not_of(" \t\r\n") + 1);
-    return is_file(line) ? fs::path(line) : fs::path();
+    return is_program(folder / line) ? folder / line : fs::path();
 }
 
 bool find_overlay_toolchain(const fs::path& program_folder, OverlayToolchain* out) {
