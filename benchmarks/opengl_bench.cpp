@@ -9,25 +9,28 @@
 #include "support/opengl_context.h"
 
 #include <cstdlib>
+#include <ctime>
 #include <string>
 
 static u32 at(int x, int y) { return (u32)y << 16 | (x & 0xFFFF); }
 
+// Processor time of all threads: Mesa's software driver draws with several.
 static double triangle_seconds(bool one_a_batch) {
     constexpr int triangles = 2000;
     static const auto finish = (decltype(&glFinish))SDL_GL_GetProcAddress("glFinish");
-    return best_seconds(9,
-                        [=] {
-                            for (int i = 0; i < triangles; i++) {
-                                const int x = i % 60 * 5, y = i / 60 * 7;
-                                for (const u32 word : {0x20406080u, at(x, y), at(x + 4, y), at(x, y + 4)})
-                                    gpu_write_gp0(word);
-                                if (one_a_batch) gl_flush_batch();
-                            }
-                            gl_flush_batch();
-                            finish();
-                        }) /
-           triangles;
+    double best = 1e300;
+    for (int round = 0; round < 20; round++) {
+        const clock_t start = std::clock();
+        for (int i = 0; i < triangles; i++) {
+            const int x = i % 60 * 5, y = i / 60 * 7;
+            for (const u32 word : {0x20406080u, at(x, y), at(x + 4, y), at(x, y + 4)}) gpu_write_gp0(word);
+            if (one_a_batch) gl_flush_batch();
+        }
+        gl_flush_batch();
+        finish();
+        best = std::min(best, (double)(std::clock() - start) / CLOCKS_PER_SEC / triangles);
+    }
+    return best;
 }
 
 // The game program's own count, from a race of some seconds.

@@ -20,6 +20,7 @@
 #include "frontend/post_load_probe.h"
 #include "frontend/presentation.h"
 #include "gpu/display_aspect.h"
+#include "gpu/opengl/blending.h"
 #include "mods/mods.h"
 #include "overlays/overlays.h"
 #include "ports/pads.h"
@@ -62,13 +63,18 @@ static bool one_in_thirty() {
     return ++frames % 30 == 0;
 }
 
-static void pace_normal_frame() {
-    pace(pacing_frame_period_ms);
+// As late as possible before the game looks at them.
+static void read_devices_again() {
     if (!low_latency_input || selfcheck_phase >= 3) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
     capture_input();
     frame_stats_mark(FRAME_INPUT);
+}
+
+static void pace_normal_frame() {
+    pace(pacing_frame_period_ms);
+    read_devices_again();
 }
 
 // Waits as long as the frame's pace asks; answers whether it is to be shown.
@@ -125,6 +131,7 @@ void frame_pump() {
     } else {
         sync_to_host_refresh(0, 0);
         presented = pace_frame(boosted, movie_skipped) && present_frame();
+        if (gl_frame_blending_active()) read_devices_again(); // showing the frame took all of its time
     }
     post_load_probe(boosted, presented);
     performance_frame_end();

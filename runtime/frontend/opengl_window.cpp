@@ -1,6 +1,5 @@
 #include "frontend/opengl_window.h"
 
-#include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
 #include "frontend/pacing.h"
 #include "gpu/opengl/opengl.h"
@@ -53,12 +52,7 @@ static const GlHost host = {
     .find_function = [](const char* name) { return (void*)SDL_GL_GetProcAddress(name); },
     .window_size = [](i32* width, i32* height) { SDL_GetWindowSizeInPixels(sdl_window, width, height); },
     .window_density = [] { return SDL_GetWindowPixelDensity(sdl_window); },
-    .swap =
-        [] {
-            frame_stats_mark(FRAME_SWAP_BEGIN);
-            SDL_GL_SwapWindow(sdl_window);
-            frame_stats_mark(FRAME_SWAP_END);
-        },
+    .swap = [] { timed_swap([] { SDL_GL_SwapWindow(sdl_window); }); },
     .seconds = [] { return (double)SDL_GetPerformanceCounter() / (double)SDL_GetPerformanceFrequency(); },
     .wait_until = [](double seconds) { wait_until((u64)(seconds * (double)SDL_GetPerformanceFrequency())); },
 };

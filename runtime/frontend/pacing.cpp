@@ -6,6 +6,7 @@
 #include "base/host_services.h"
 #include "board/video_standard.h"
 #include "frontend/frame_pump.h"
+#include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
 #include "frontend/opengl_window.h"
 #include "frontend/presentation.h"
@@ -131,8 +132,21 @@ void apply_present_cadence() {
         driver_vsync_usable() && !frame_unpaced ? video.vsync_setting * refreshes_per_guest_frame() : 0;
     if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
     // Pictures between the game's own take each refresh as it comes.
-    const bool blends = gl_frame_blending_active() && !frame_unpaced && !host_is_wsl();
+    const bool blends =
+        gl_frame_blending_active() && !frame_unpaced && !host_is_wsl() && !present_vsync_disabled;
     if (opengl_presents) gl_set_swap_interval(blends ? video.vsync_setting : present_mode);
+}
+
+// Some drivers' vertical sync blocks for seconds; after the third such swap the pacer does without it.
+void timed_swap(void (*swap)()) {
+    const u64 start = SDL_GetPerformanceCounter();
+    frame_stats_mark(FRAME_SWAP_BEGIN);
+    swap();
+    frame_stats_mark(FRAME_SWAP_END);
+    const bool slow = SDL_GetPerformanceCounter() - start > SDL_GetPerformanceFrequency() / 4;
+    if (!slow || present_vsync_disabled || ++present_slow_count < 3) return;
+    present_vsync_disabled = 1;
+    apply_present_cadence();
 }
 
 void report_present_cadence() {

@@ -27,8 +27,9 @@ void report_present_cadence();
 extern bool frame_unpaced;
 void set_frame_unpaced(bool unpaced); // the display must not hold up hurried frames
 bool driver_vsync_usable();
-int host_is_wsl();             // its driver's vertical sync can't be trusted
-void wait_until(u64 deadline); // in performance-counter ticks
+void timed_swap(void (*swap)()); // of the window; a driver that holds up the game loses its vertical sync
+int host_is_wsl();               // its driver's vertical sync can't be trusted
+void wait_until(u64 deadline);   // in performance-counter ticks
 u64 pace_sleep_until(u64* deadline, double period_ms);
 
 void present_hook(); // once per guest VBlank

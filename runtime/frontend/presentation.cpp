@@ -7,7 +7,6 @@
 #include "base/osd.h"
 #include "base/screenshots.h"
 #include "frontend/frame_smoothing.h"
-#include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
 #include "frontend/opengl_window.h"
 #include "frontend/osd_overlay.h"
@@ -116,17 +115,6 @@ static void save_screenshot() {
     SDL_DestroySurface(shown);
 }
 
-// Some drivers' vertical sync blocks for seconds; after the third such swap the pacer does without it.
-static void swap() {
-    const u64 start = SDL_GetPerformanceCounter();
-    frame_stats_mark(FRAME_SWAP_BEGIN);
-    SDL_RenderPresent(sdl_renderer);
-    frame_stats_mark(FRAME_SWAP_END);
-    const bool slow = SDL_GetPerformanceCounter() - start > SDL_GetPerformanceFrequency() / 4;
-    if (!slow || present_vsync_disabled || ++present_slow_count < 3) return;
-    present_vsync_disabled = SDL_SetRenderVSync(sdl_renderer, 0);
-}
-
 static void draw_crosshairs() {
     const SDL_FRect& picture = last_target;
     if (picture.w <= 0) return;
@@ -147,7 +135,7 @@ static void draw_frame() {
     draw_crosshairs();
     osd_compose();
     save_screenshot();
-    swap();
+    timed_swap([] { SDL_RenderPresent(sdl_renderer); });
 }
 
 void modal_menu_redraw() {

@@ -111,3 +111,16 @@ TEST_F(OpenGl, RectanglesShowTheirTextureMirrored) {
     start();
     expect_mirrored_rectangles();
 }
+
+// Both renderers draw, and what the game reads is the software renderer's.
+TEST_F(OpenGl, SoftwareCanStayTheAuthority) {
+    select_renderer_backend(0);
+    gpu_init();
+    gp0({0xE3000000, 0xE4000000 | 511 << 10 | 1023});
+    const u32 software = vram_after([] {});
+    gl_dual_raster = 1;
+    start(2);
+    EXPECT_EQ(vram_after(gl_readback_vram), software);
+    EXPECT_EQ(gl_stats.readbacks, 0u);
+    gl_dual_raster = 0;
+}
