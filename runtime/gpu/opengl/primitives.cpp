@@ -5,6 +5,7 @@
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/vram_copies.h"
 #include "gpu/software/backend.h"
+#include "gpu/texel_range.h"
 
 #include <algorithm>
 #include <cmath>
@@ -74,24 +75,17 @@ struct Axis {
     u8 lowest, highest;
 };
 
-// The direction is 0 when the coordinate varies along both screen axes.
 static Axis axis(i32 lowest, i32 highest, i32 direction, float gradient) {
     constexpr float ROUNDING = 1 / 512.0f;
-    if (lowest < highest && direction > 0) highest--;
-    if (lowest < highest && direction < 0) lowest++;
-    const bool crosses = (lowest ^ highest) & ~255; // the range wraps: nothing to clamp to
-    return {(direction < 0 ? 1 - ROUNDING : ROUNDING) - gradient / 64, (u8)(crosses ? 0 : lowest),
-            (u8)(crosses ? 255 : highest)};
+    const TexelRange range = texel_range(lowest, highest, direction);
+    return {(direction < 0 ? 1 - ROUNDING : ROUNDING) - gradient / 64, (u8)range.lowest, (u8)range.highest};
 }
 
 static Axis triangle_axis(const i32 (&a)[3], const i32 (&x)[3], const i32 (&y)[3]) {
-    const i64 area = (i64)(x[1] - x[0]) * (y[2] - y[0]) - (i64)(x[2] - x[0]) * (y[1] - y[0]);
-    const i64 along_x = (i64)a[0] * (y[1] - y[2]) + (i64)a[1] * (y[2] - y[0]) + (i64)a[2] * (y[0] - y[1]);
-    const i64 along_y = (i64)a[0] * (x[2] - x[1]) + (i64)a[1] * (x[0] - x[2]) + (i64)a[2] * (x[1] - x[0]);
-    const float gradient = area ? (float)(along_x + along_y) / (float)area : 0;
-    const i32 direction = along_x && along_y ? 0 : (gradient > 0) - (gradient < 0);
-    return axis(std::min({a[0], a[1], a[2]}), std::max({a[0], a[1], a[2]}), direction,
-                gl_draw_state.perspective ? 0 : gradient);
+    const TexelGradient run(a, x, y);
+    const bool flat = run.area && !gl_draw_state.perspective;
+    return axis(std::min({a[0], a[1], a[2]}), std::max({a[0], a[1], a[2]}), run.direction(),
+                flat ? (float)(run.along_x + run.along_y) / (float)run.area : 0);
 }
 
 static Axis rectangle_axis(i32 from, i32 to, i32 length) {

@@ -4,6 +4,7 @@
 
 #include "gpu/gpu_state.h"
 #include "gpu/software/surface.h"
+#include "gpu/texel_range.h"
 
 #include <algorithm>
 #include <cmath>
@@ -35,47 +36,21 @@ u16 sw_fetch_texel(u32 u, u32 v, u32 texpage, u32 clut_x, u32 clut_y) {
     }
 }
 
-static i32 sw_uv_min_u, sw_uv_min_v, sw_uv_max_u = 255, sw_uv_max_v = 255;
+static TexelRange range_u = {0, 255}, range_v = {0, 255};
 
-static void store_limits(int lowest, int highest, i32* min, i32* max) {
-    const bool crosses = (lowest ^ highest) & ~255; // the range wraps: nothing to clamp to
-    *min = crosses ? 0 : lowest & 255;
-    *max = crosses ? 255 : highest & 255;
-}
-
-// A texture coordinate that varies along one screen axis only stops short of its far end.
-static int gradient_sign(const int a[3], const int x[3], const int y[3]) {
-    const i64 area = (i64)(x[1] - x[0]) * (y[2] - y[0]) - (i64)(x[2] - x[0]) * (y[1] - y[0]);
-    const i64 along_x = (i64)a[0] * (y[1] - y[2]) + (i64)a[1] * (y[2] - y[0]) + (i64)a[2] * (y[0] - y[1]);
-    const i64 along_y = (i64)a[0] * (x[2] - x[1]) + (i64)a[1] * (x[0] - x[2]) + (i64)a[2] * (x[1] - x[0]);
-    if (!area || (along_x && along_y)) return 0;
-    const i64 gradient = along_x ? along_x : along_y;
-    const int sign = (gradient > 0) - (gradient < 0);
-    return area < 0 ? -sign : sign;
-}
-
-static void triangle_limits(const int a[3], int sign, i32* min, i32* max) {
-    int highest = std::max({a[0], a[1], a[2]}), lowest = std::min({a[0], a[1], a[2]});
-    if (highest > lowest && sign > 0) highest--;
-    if (highest > lowest && sign < 0) lowest++;
-    store_limits(lowest, highest, min, max);
+static TexelRange triangle_range(const int a[3], const int x[3], const int y[3]) {
+    return texel_range(std::min({a[0], a[1], a[2]}), std::max({a[0], a[1], a[2]}),
+                       TexelGradient(a, x, y).direction());
 }
 
 void sw_triangle_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3]) {
-    triangle_limits(u, gradient_sign(u, x, y), &sw_uv_min_u, &sw_uv_max_u);
-    triangle_limits(v, gradient_sign(v, x, y), &sw_uv_min_v, &sw_uv_max_v);
-}
-
-static void rectangle_limits(int from, int to, i32* min, i32* max) {
-    int highest = std::max(from, to) - (to > from);
-    int lowest = std::min(from, to);
-    if (lowest < highest && to < from) lowest++;
-    store_limits(lowest, highest, min, max);
+    range_u = triangle_range(u, x, y);
+    range_v = triangle_range(v, x, y);
 }
 
 void sw_rectangle_uv_limits(int u0, int u1, int v0, int v1) {
-    rectangle_limits(u0, u1, &sw_uv_min_u, &sw_uv_max_u);
-    rectangle_limits(v0, v1, &sw_uv_min_v, &sw_uv_max_v);
+    range_u = texel_range(std::min(u0, u1), std::max(u0, u1), (u1 > u0) - (u1 < u0));
+    range_v = texel_range(std::min(v0, v1), std::max(v0, v1), (v1 > v0) - (v1 < v0));
 }
 
 static bool has_window() { return sw_tw_mask_x || sw_tw_mask_y; }
@@ -87,8 +62,8 @@ u16 sw_fetch_texel_filtered(u32 texpage, u32 clut_x, u32 clut_y, float u, float 
     const auto fetch = [&](int at_u, int at_v) {
         at_u &= 255, at_v &= 255;
         if (!has_window()) {
-            at_u = at_u < sw_uv_min_u ? sw_uv_min_u : std::min(at_u, sw_uv_max_u);
-            at_v = at_v < sw_uv_min_v ? sw_uv_min_v : std::min(at_v, sw_uv_max_v);
+            at_u = std::clamp(at_u, range_u.lowest, range_u.highest);
+            at_v = std::clamp(at_v, range_v.lowest, range_v.highest);
         }
         return sw_fetch_texel(at_u, at_v, texpage, clut_x, clut_y);
     };
@@ -183,8 +158,8 @@ struct FilterAxis {
 void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
     const bool windowed = has_window();
     static FilterAxis x, y;
-    x.fill(u, count, windowed ? 0 : sw_uv_min_u, windowed ? 255 : sw_uv_max_u, keep_u, set_u);
-    y.fill(v, count, windowed ? 0 : sw_uv_min_v, windowed ? 255 : sw_uv_max_v, keep_v, set_v);
+    x.fill(u, count, windowed ? 0 : range_u.lowest, windowed ? 255 : range_u.highest, keep_u, set_u);
+    y.fill(v, count, windowed ? 0 : range_v.lowest, windowed ? 255 : range_v.highest, keep_v, set_v);
     u16 around[4][ROW_CHUNK];
     fetch(x.own, y.own, around[0], count);
     fetch(x.near, y.own, around[1], count);
