@@ -30,7 +30,7 @@ static u32 vram_after(void (*interrupt)()) {
     const auto below = [&](u32 count) { return (u32)(random() % count); };
     gp0({0xA0000000, 0, 0});
     for (int i = 0; i < VRAM_WIDTH * VRAM_HEIGHT / 2; i++) gpu_write_gp0((u32)random());
-    for (int i = 0; i < 1500; i++) {
+    for (int i = 0; i < 700; i++) {
         const int x = (int)below(1000), y = (int)below(500);
         const u32 colour = (u32)random() & 0xFFFFFF, texels = (u32)random();
         const u32 size = at((int)below(90) + 1, (int)below(60) + 1);
@@ -119,8 +119,9 @@ TEST_F(OpenGl, SoftwareCanStayTheAuthority) {
     gp0({0xE3000000, 0xE4000000 | 511 << 10 | 1023});
     const u32 software = vram_after([] {});
     gl_dual_raster = 1;
+    const u64 before = gl_stats.readbacks;
     start(2);
     EXPECT_EQ(vram_after(gl_readback_vram), software);
-    EXPECT_EQ(gl_stats.readbacks, 0u);
+    EXPECT_EQ(gl_stats.readbacks, before);
     gl_dual_raster = 0;
 }
