@@ -118,8 +118,10 @@ TEST_F(Presentation, ShowsAStillPictureOnceAndStillTakesScreenshots) {
     EXPECT_EQ(gl_present_count, before + 2);
     const auto path = std::filesystem::path(OUT_FOLDER) / "still_picture.png";
     std::filesystem::remove(path);
+    const u32 completed = screenshot_completed_count();
     ASSERT_TRUE(screenshot_request(path.c_str()));
     show();
+    while (screenshot_completed_count() == completed) SDL_Delay(1); // it is written beside the game
     EXPECT_EQ(screenshot_last_result(), 1u);
     EXPECT_TRUE(std::filesystem::exists(path));
 }
