@@ -64,6 +64,7 @@ int main(int count, char** arguments) {
         DisplayGeometry display;
         get_display_geometry(&display);
         gl_present_display(display.x, display.y, display.width, display.height, smooth, 0);
+        SDL_WarpMouseGlobal(0, 0); // asks the X server for an answer, so it has shown the picture by then
         std::printf("shown\n");
         std::fflush(stdout);
     }
