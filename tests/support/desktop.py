@@ -2,19 +2,12 @@
 import os
 import pathlib
 import subprocess
-import sys
 import time
+
+from game_window import Display, wait_until
 
 BUTTONS = {"a": 0, "b": 1, "x": 2, "y": 3, "back": 4, "start": 6, "lb": 9, "rb": 10, "up": 11, "down": 12, "left": 13,
            "right": 14}
-
-
-def wait_until(what, condition, seconds=60):
-    end = time.monotonic() + seconds
-    while not condition():
-        if time.monotonic() > end:
-            sys.exit(f"{pathlib.Path(sys.argv[0]).stem}: waited in vain for {what}")
-        time.sleep(0.05)
 
 
 def processor_seconds(process):
@@ -25,16 +18,13 @@ def processor_seconds(process):
 
 class Desktop:
     def __init__(self, out, width, height):
-        self.out, self.size, self.programs = pathlib.Path(out), f"{width}x{height}", []
-        reading, writing = os.pipe()
-        self.start(["Xvfb", "-displayfd", str(writing), "-screen", "0", f"{self.size}x24", "-nolisten", "tcp"],
-                   pass_fds=[writing], stderr=subprocess.DEVNULL)
-        self.display = ":" + os.read(reading, 16).decode().strip()
+        self.out, self.programs = pathlib.Path(out), []
+        self.server = Display(width, height).__enter__()
         self.environment = {name: value for name, value in os.environ.items()
                             if not name.startswith(("PSX_", "LD_", "SDL_"))}
-        self.environment |= {"DISPLAY": self.display, "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"}
+        self.environment |= {"DISPLAY": self.server.name, "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"}
         self.start(["openbox"], env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        wait_until("the window manager", self.is_managed)
+        wait_until(self.is_managed, "the window manager")
 
     def __enter__(self):
         return self
@@ -46,6 +36,7 @@ class Desktop:
                 program.wait(10)
             except subprocess.TimeoutExpired:
                 program.kill()
+        self.server.__exit__()
 
     def is_managed(self):
         return subprocess.run(["xdotool", "get_num_desktops"], env=self.environment, capture_output=True).returncode == 0
@@ -55,8 +46,7 @@ class Desktop:
         return self.programs[-1]
 
     def picture(self, name):
-        subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0", "-video_size", self.size,
-                        "-i", self.display, "-frames:v", "1", "-update", "1", self.out / name], check=True)
+        self.server.grab(self.out / name)
 
     def xdotool(self, *words):
         return subprocess.run(["xdotool", *map(str, words)], env=self.environment, capture_output=True, text=True,

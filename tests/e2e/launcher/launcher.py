@@ -6,7 +6,8 @@ import subprocess
 import sys
 import time
 
-from desktop import Desktop, Pad, processor_seconds, wait_until
+from desktop import Desktop, Pad, processor_seconds
+from game_window import wait_until
 
 program, rig, game_rig, install, build, out = map(pathlib.Path, sys.argv[1:])
 home = out / "home"
@@ -27,7 +28,7 @@ class Launcher:
             "LAUNCHER_RIG_FILES": str(self.files), "LAUNCHER_RIG_FOR_GAMES": str(game_rig)} | variables
         self.process = desktop.start([program, "--offline"], env=environment)
         self.window = desktop.xdotool("search", "--sync", "--onlyvisible", "--name", "Dudivaredu")[0]
-        wait_until("the launcher's focus", self.has_focus)
+        wait_until(self.has_focus, "the launcher's focus")
         time.sleep(1)
 
     def has_focus(self):
@@ -59,8 +60,8 @@ def to_the_race_and_back(desktop):
     launcher.pad.press("a")
     launcher.picture("3_note")
     launcher.pad.press("a")
-    wait_until("the game", games)
-    wait_until("the game's window", lambda: not launcher.has_focus())
+    wait_until(games, "the game")
+    wait_until(lambda: not launcher.has_focus(), "the game's window")
     time.sleep(5)
     before = processor_seconds(launcher.process)
     time.sleep(10)
@@ -70,8 +71,8 @@ def to_the_race_and_back(desktop):
         fail("the launcher takes time from the game")
     launcher.picture("4_race")
     launcher.pad.set("start", True)  # still held when the launcher is back
-    wait_until("the end of the game", lambda: not games())
-    wait_until("the launcher's return", launcher.has_focus)
+    wait_until(lambda: not games(), "the end of the game")
+    wait_until(launcher.has_focus, "the launcher's return")
     launcher.picture("5_game_page_again")
     launcher.pad.set("start", False)
     time.sleep(1)
