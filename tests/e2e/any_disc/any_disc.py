@@ -17,7 +17,7 @@ environment["BUILD_FOLDER"] = str(build)
 
 
 def play(name, **variables):
-    """The text that the program saved, what was printed, and how many instructions were interpreted."""
+    """The text that the program saved, what was printed, and how many instructions a cycle were interpreted."""
     folder = out / name
     shutil.rmtree(folder, ignore_errors=True)
     folder.mkdir()
@@ -36,17 +36,17 @@ def play(name, **variables):
     text = (folder / "log.txt").read_text()
     if not saved:
         sys.exit(f"{name}: nothing was saved\n{text[-3000:]}")
-    dump = next(folder.glob("psx_freeze_dump_*.json")).read_text()
+    dump = json.loads(next(folder.glob("psx_freeze_dump_*.json")).read_text())
     print(f"{name}: {saved[0].decode()} after {time.monotonic() - start:.1f} s")
-    return saved[0].decode(), text, json.loads(dump)["dirty_ram_insns"]
+    return saved[0].decode(), text, dump["dirty_ram_insns"] / dump["psx_cycle_count"]
 
 
 shutil.rmtree(build, ignore_errors=True)
 compiled, text, interpreted = play("compiled")
 assert "ANY-GAME.EXE" in text and "Compiling the game: " in text, text
-assert interpreted < 1000000, "the program was not compiled"
+assert interpreted < 0.03, "the program was not compiled"
 same, text, interpreted = play("interpreted", PSX_FORCE_INTERP="1")
-assert interpreted > 5000000
+assert interpreted > 0.1
 assert same == compiled, "the program computed something else"
 assert compiled.split()[5:7] == ["00000005", "00000003"], "interrupts of its own, the drive's answer"
 
