@@ -19,12 +19,16 @@ std::string Emitter::function_name(u32 entry) const {
 
 void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
 
+// What begin_store_group found out last.
+static const char* const STORES_TOGETHER = "int together __attribute__((unused)) = 0;";
+
 std::string Emitter::function(const Function& function) {
     current = &function;
     out = format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
     const std::string key = format("0x{:08X}", code.key(function.entry));
     if (game()) {
         line("gen_call_depth++;");
+        line(STORES_TOGETHER);
         resume_switch();
         line(format("current_function_pc = {};", key));
         function_hook(function.entry);

@@ -74,13 +74,15 @@ class Emitter {
     struct Straight {
         u32 start;
         LoadShadow loads;
-        u32 spent = 0; // cycles that the clock doesn't know yet
-        u32 end = 0;   // behind the last instruction
+        u32 spent = 0;     // cycles that the clock doesn't know yet
+        u32 end = 0;       // behind the last instruction
+        u32 group_end = 0; // behind the last of the stores that were looked at together
     };
     std::set<u32> general_entries; // where a stretch goes on in the general form
     bool begins_straight(u32 pc) const;
     bool runs_straight(const Instruction& i, u32 pc) const;
     bool only_waits(u32 start, u32 branch) const;
+    u32 begin_store_group(u32 pc, u32 limit);
     void straight_stretch(u32 start);
     std::string shadowed_start(u32 start) const;
     bool leaves_function(const Instruction& i, u32 pc) const;

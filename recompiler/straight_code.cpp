@@ -64,6 +64,33 @@ bool Emitter::only_waits(u32 start, u32 branch) const {
     return !(carried & written);
 }
 
+// Functions begin with a row of stores into their part of the stack. Whether the first and the last go to
+// plain memory tells it of all. Answers where the row that begins at `pc` ends; `pc` itself = there is none.
+u32 Emitter::begin_store_group(u32 pc, u32 limit) {
+    const auto plain_word = [&](const Instruction& i, u32 at) {
+        return i.op == Op::sw && i.offset() % 4 == 0 && runs_straight(i, at) && trap(i, at).empty();
+    };
+    const Instruction first = decode(code.word(pc));
+    if (!plain_word(first, pc)) return pc;
+    i32 low = first.offset(), high = low;
+    u32 count = 1, end = pc;
+    for (u32 next = pc + 4; next < limit && found.code.count(next); next += 4) {
+        const Instruction i = decode(code.word(next));
+        const bool stores = plain_word(i, next) && i.rs() == first.rs();
+        if (!stores && (!only_computes(i) || !runs_straight(i, next))) break;
+        if (i.registers_written() >> first.rs() & 1) break;
+        if (!stores) continue;
+        low = std::min(low, i.offset());
+        high = std::max(high, i.offset());
+        count++;
+        end = next + 4;
+    }
+    if (count < 2) return pc;
+    line(format("together = plain_words(ctx, {0} + {1}, {0} + {2}, {3});", reg(first.rs()), hex((u32)low),
+                hex((u32)high), count));
+    return end;
+}
+
 void Emitter::straight_stretch(u32 start) {
     std::string before = std::move(out);
     out.clear();
@@ -144,6 +171,8 @@ void Emitter::straight_body(Straight& at) {
         const std::string reason = reason_to_leave(at, i);
         if (reason == "1") return go_on_generally(at, pc, "");
         if (!reason.empty()) go_on_generally(at, pc, reason);
+        if (pc >= at.group_end)
+            at.group_end = begin_store_group(pc, std::min(current->end, at.start + 4 * stretch_max));
         straight_instruction(at, i, pc);
     }
 }
@@ -195,7 +224,11 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
     const bool first_load = at.loads.pending == LoadShadow::none;
     at.spent += at.loads.instruction(i.named_registers());
     if (plain_store(i.op)) {
-        line(trap(i, pc) +
+        const std::string unless_together =
+            i.op == Op::sw && pc < at.group_end
+                ? format("if (LIKELY(together)) put_ram_word({}, {}); else ", address(i), stored_value(i, pc))
+                : "";
+        line(trap(i, pc) + unless_together +
              format("straight_store(ctx, {}, 0x{:08X}, {}, {}, {});", at.spent, pc, address(i),
                     stored_value(i, pc), access_bytes(i.op)) +
              note);
