@@ -269,7 +269,15 @@ void Emitter::transfer(const Instruction& i, u32 pc) {
         if (i.links()) line(format("{} = {};", reg(REG_RA), hex(pc + 8)));
         slot(pc + 4);
         line("if (taken) {");
-        edge(i.target(pc));
+        const u32 target = i.target(pc);
+        if (game() && target <= pc && target >= current->entry && current->has_label(target) &&
+            only_waits(target, pc)) {
+            line(format("poll_at(ctx, 0x{:08X});", target));
+            line(format("if (plain_timing) pass_known_rounds(ctx, 0x{:08X});", target));
+            line(format("goto L_{:08X};", target));
+        } else {
+            edge(target);
+        }
         line("}");
         edge(pc + 8);
     } else {

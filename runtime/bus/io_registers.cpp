@@ -15,6 +15,7 @@
 #include "sound/spu.h"
 
 u64 io_access_count;
+u64 steady_read_count;
 u64 unmapped_io_reads;
 u64 unmapped_io_writes;
 
@@ -189,31 +190,34 @@ static int changes_gpu(u32 address) { return !(address & 4); }
 static int always(u32) { return 1; }
 static int never(u32) { return 0; }
 
+static int port_is_steady(u32) { return sio_reads_steady(); }
+static int gpu_is_steady(u32 address) { return (address & 4) && gpu_status_steady(); }
+
 struct IoPort {
     u32 (*read)(u32 address, u32 width);
     void (*write)(u32 address, u32 value, u32 width);
     int (*read_changes)(u32 address);
-    u8 changes_with_time; // not only with the events that the clock knows of
+    int (*steady)(u32 address); // reads the same until a device has an event that the clock knows of
 };
 
 static const struct {
     u32 start, end;
     IoPort port;
 } io_map[] = {
-    {0x1F801000, 0x1F801040, {read_memory_control, write_memory_control, never, 0}},
-    {0x1F801040, 0x1F801050, {read_serial, write_serial, never, 0}},
-    {0x1F801050, 0x1F801060, {read_link_port, unmapped_write, never, 0}},
-    {0x1F801060, 0x1F801070, {read_ram_size, write_ram_size, never, 0}},
-    {0x1F801070, 0x1F801080, {read_interrupts, write_interrupts, never, 0}},
-    {0x1F801080, 0x1F801100, {read_dma, write_dma, never, 1}},
-    {0x1F801100, 0x1F801130, {read_root_counter, write_root_counter, never, 1}},
-    {0x1F801800, 0x1F801810, {read_cdrom, write_cdrom, changes_drive, 1}},
-    {0x1F801810, 0x1F801820, {read_gpu, write_gpu, changes_gpu, 1}},
-    {0x1F801820, 0x1F801830, {read_mdec, write_mdec, always, 1}},
-    {0x1F801C00, 0x1F802000, {read_spu, write_spu, never, 1}},
-    {0x1F802000, 0x1F803000, {read_expansion2, write_expansion2, never, 0}},
+    {0x1F801000, 0x1F801040, {read_memory_control, write_memory_control, never, always}},
+    {0x1F801040, 0x1F801050, {read_serial, write_serial, never, port_is_steady}},
+    {0x1F801050, 0x1F801060, {read_link_port, unmapped_write, never, always}},
+    {0x1F801060, 0x1F801070, {read_ram_size, write_ram_size, never, always}},
+    {0x1F801070, 0x1F801080, {read_interrupts, write_interrupts, never, port_is_steady}},
+    {0x1F801080, 0x1F801100, {read_dma, write_dma, never, never}},
+    {0x1F801100, 0x1F801130, {read_root_counter, write_root_counter, never, never}},
+    {0x1F801800, 0x1F801810, {read_cdrom, write_cdrom, changes_drive, never}},
+    {0x1F801810, 0x1F801820, {read_gpu, write_gpu, changes_gpu, gpu_is_steady}},
+    {0x1F801820, 0x1F801830, {read_mdec, write_mdec, always, never}},
+    {0x1F801C00, 0x1F802000, {read_spu, write_spu, never, never}},
+    {0x1F802000, 0x1F803000, {read_expansion2, write_expansion2, never, always}},
 };
-static const IoPort no_port = {unmapped_read, unmapped_write, never, 0};
+static const IoPort no_port = {unmapped_read, unmapped_write, never, always};
 
 static const IoPort& io_port(u32 address) {
     for (const auto& entry : io_map)
@@ -224,8 +228,10 @@ static const IoPort& io_port(u32 address) {
 // Devices are up to date before the guest looks at one.
 static u32 io_read(u32 address, u32 width) {
     const IoPort& port = io_port(address);
-    if (port.changes_with_time || !no_event_since()) catch_up_for_read();
+    const int steady = port.steady(address);
+    if (!steady || !no_event_since()) catch_up_for_read();
     io_access_count++;
+    steady_read_count += steady != 0;
     const u32 value = port.read(address, width);
     if (port.read_changes(address)) next_event_deadline = 0;
     return value;

@@ -47,6 +47,7 @@ extern i32 isolation_bypass_depth; // above 0: SR's isolate-cache bit is ignored
 extern u8 bus_reentry_flag;
 extern u64 guest_store_count;
 extern u64 io_access_count;
+extern u64 steady_read_count; // of them, reads that answer the same until the next device event
 extern u64 kseg2_reads, kseg2_writes;
 extern u64 unmapped_io_reads, unmapped_io_writes;
 

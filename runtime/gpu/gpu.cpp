@@ -57,12 +57,18 @@ int gpu_set_pal(int pal) {
 }
 
 // A guest that polls GPUSTAT a thousand times in a frame can be given its VBlank early.
-static void count_status_read() {
+static bool polling_brings_vblank() {
     static const char* const text = std::getenv("PSX_POLLHACK_VBLANK");
     static const bool enabled = text && *text == '1';
+    return enabled;
+}
+
+int gpu_status_steady() { return !polling_brings_vblank(); }
+
+static void count_status_read() {
     if (++gpu_bookkeeping.status_read_count < 1000) return;
     gpu_bookkeeping.status_read_count = 0;
-    if (!enabled) return;
+    if (!polling_brings_vblank()) return;
     gpu_bookkeeping.poll_hack_count++;
     gpu.odd_field ^= 1;
     psx_raise_irq(IRQ_VBLANK, 0);

@@ -15,6 +15,7 @@ extern u16 gpu_vram[VRAM_WIDTH * VRAM_HEIGHT];
 // The ports: 0x1F801810 (GP0, GPUREAD) and 0x1F801814 (GP1, GPUSTAT).
 u32 gpu_read_data(void);
 u32 gpu_read_status(void);
+int gpu_status_steady(void); // reading it changes nothing
 void gpu_write_gp0(u32 word);
 void gpu_write_gp1(u32 word);
 

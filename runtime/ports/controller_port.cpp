@@ -286,6 +286,8 @@ void sio_write(u32 address, u32 value) {
 
 // What the rest of the machine asks
 
+int sio_reads_steady() { return port.stat_read_countdown <= 0 && !port.ack_countdown_armed; }
+
 u32 sio_exchange_count() { return exchange_serial; }
 
 int sio_transfer_busy() {

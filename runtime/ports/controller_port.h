@@ -15,6 +15,7 @@ void sio_reset(void);
 
 extern i32 sio_event_pending; // an exchange, a queued byte or an acknowledge is outstanding
 
+int sio_reads_steady(void);   // no register counts how often it is read
 u32 sio_exchange_count(void); // bytes exchanged since the start
 int sio_transfer_busy(void);  // an exchange with a pad or card is under way
 

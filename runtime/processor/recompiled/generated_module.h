@@ -21,6 +21,10 @@ extern i32 generated_code_linked;
 // Works out plain_timing and plain_stores anew.
 void refresh_plain_timing(void);
 
+// At the end of each round of a loop that only looks, be it at devices: once two rounds have gone alike, all
+// up to the next event pass at once.
+void pass_known_rounds(CpuContext* ctx, u32 loop);
+
 typedef void GeneratedFunction(CpuContext* ctx);
 
 // What the dispatch loop of a BIOS module finds by key, in ascending order.
