@@ -5,6 +5,7 @@
 #include "board/guest_memory.h"
 #include "bus/memory_bus.h"
 #include "disc/boot_executable.h"
+#include "overlays/capture.h"
 #include "processor/game_entry.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/generated_module.h"
@@ -56,13 +57,14 @@ u32 write_exec_call(u32 return_address) {
 u32 exe_start() { return exe_word(LOAD_ADDRESS) & guest_ram_mask; }
 u32 exe_bytes() { return (u32)exe.size() - EXE_HEADER_BYTES; }
 
-// The program is compiled in: its code counts for as long as memory agrees with it.
+// Code that is compiled in counts for as long as memory agrees with it.
 void guard_compiled_code() {
-    if (!game_module) return;
-    text_image_lo = exe_start();
-    overlay_region_floor = exe_start() + exe_bytes();
-    set_text_image_guard(exe_start(), &exe[EXE_HEADER_BYTES], exe_bytes());
-    set_game_entry_address(exe_word(START_PC));
+    if (game_module) {
+        text_image_lo = exe_start();
+        overlay_region_floor = exe_start() + exe_bytes();
+        set_text_image_guard(exe_start(), &exe[EXE_HEADER_BYTES], exe_bytes());
+    }
+    if (game_module || capture_store_armed) set_game_entry_address(exe_word(START_PC));
 }
 
 int replace_shell(CpuContext* ctx, u32 physical) {
