@@ -154,21 +154,43 @@ struct FilterAxis {
     }
 };
 
-// The same as sw_fetch_texel_filtered, step by step for the whole row.
-void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
-    const bool windowed = has_window();
-    static FilterAxis x, y;
-    x.fill(u, count, windowed ? 0 : range_u.lowest, windowed ? 255 : range_u.highest, keep_u, set_u);
-    y.fill(v, count, windowed ? 0 : range_v.lowest, windowed ? 255 : range_v.highest, keep_v, set_v);
-    u16 around[4][ROW_CHUNK];
-    fetch(x.own, y.own, around[0], count);
-    fetch(x.near, y.own, around[1], count);
-    fetch(x.own, y.near, around[2], count);
-    fetch(x.near, y.near, around[3], count);
+// Row loops that the compiler also makes a version of for processors with wider vectors; the program takes
+// the right one when it starts. (The sanitizers can't watch that choice.)
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
+#define ROW_LOOP __attribute__((target_clones("avx2", "default"))) static
+#else
+#define ROW_LOOP static
+#endif
+using Around = const u16 (*)[ROW_CHUNK]; // the four texels of each sample: its own, beside, below, across
 
-    // In floats, which hold every sum exactly and whose quotients truncate to the exact ones.
+ROW_LOOP bool all_opaque(Around around, u32 count) {
+    u32 clear = 0;
+    for (u32 i = 0; i < count; i++)
+        clear |= (u32)(around[0][i] == 0) | (u32)(around[1][i] == 0) | (u32)(around[2][i] == 0) |
+                 (u32)(around[3][i] == 0);
+    return !clear;
+}
+
+// All four shares count, so they always add up to 1 << 16.
+ROW_LOOP void mix_opaque(Around around, const u16* distance_u, const u16* distance_v, u16* texels,
+                         u32 count) {
     for (u32 i = 0; i < count; i++) {
-        const float du = x.distance[i], dv = y.distance[i];
+        const i32 du = distance_u[i], dv = distance_v[i];
+        const auto blend = [&](i32 shift, i32 mask) {
+            const auto part = [&](int k) { return around[k][i] >> shift & mask; };
+            const i32 upper = part(0) * (256 - du) + part(1) * du,
+                      lower = part(2) * (256 - du) + part(3) * du;
+            return upper * (256 - dv) + lower * dv;
+        };
+        texels[i] = (u16)(blend(0, 31) >> 16 | blend(5, 31) >> 16 << 5 | blend(10, 31) >> 16 << 10 |
+                          (blend(15, 1) >= 0x8000) << 15);
+    }
+}
+
+// In floats, which hold every sum exactly and whose quotients truncate to the exact ones.
+ROW_LOOP void mix(Around around, const u16* distance_u, const u16* distance_v, u16* texels, u32 count) {
+    for (u32 i = 0; i < count; i++) {
+        const float du = distance_u[i], dv = distance_v[i];
         const float shares[4] = {(256 - du) * (256 - dv), du * (256 - dv), (256 - du) * dv, du * dv};
         float total = 0, masked = 0, r = 0, g = 0, b = 0;
         for (int k = 0; k < 4; k++) {
@@ -185,6 +207,24 @@ void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels
                           (2 * masked >= total) << 15;
         texels[i] = (u16)(around[0][i] ? mixed : 0);
     }
+}
+
+// The same as sw_fetch_texel_filtered, step by step for the whole row.
+void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
+    const bool windowed = has_window();
+    static FilterAxis x, y;
+    x.fill(u, count, windowed ? 0 : range_u.lowest, windowed ? 255 : range_u.highest, keep_u, set_u);
+    y.fill(v, count, windowed ? 0 : range_v.lowest, windowed ? 255 : range_v.highest, keep_v, set_v);
+    u16 around[4][ROW_CHUNK];
+    fetch(x.own, y.own, around[0], count);
+    fetch(x.near, y.own, around[1], count);
+    fetch(x.own, y.near, around[2], count);
+    fetch(x.near, y.near, around[3], count);
+
+    if (all_opaque(around, count))
+        mix_opaque(around, x.distance, y.distance, texels, count);
+    else
+        mix(around, x.distance, y.distance, texels, count);
 }
 
 // Do two column ranges meet? The first may wrap at the right edge.
