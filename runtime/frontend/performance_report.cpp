@@ -8,6 +8,7 @@
 #include "processor/dispatch.h"
 #include "processor/interpreter.h"
 #include "processor/recompiled/native_overlays.h"
+#include "processor/recompiled/overlay_diff.h"
 #include "sound/audio_stats.h"
 
 #include <SDL3/SDL_timer.h>
@@ -34,6 +35,7 @@ struct Snapshot {
     u64 upload_calls, upload_rects, upload_pixels, upload_ns, redraw_ns; // of OpenGL
     u64 instructions, dispatches;                                        // interpreted
     NativeStats overlays;
+    u64 compared_calls, divergences; // compiled overlays against the interpreter
 };
 
 static Snapshot take_snapshot() {
@@ -54,6 +56,8 @@ static Snapshot take_snapshot() {
     now.instructions = interp_instruction_count;
     now.dispatches = dispatch_counters.interpreter_entries;
     now.overlays = native_stats;
+    now.compared_calls = overlay_diff_stats.calls;
+    now.divergences = overlay_diff_stats.divergences;
     return now;
 }
 
@@ -153,9 +157,10 @@ static void report_cadence(const Snapshot& before, const Snapshot& now) {
            work(WORK_GUEST), work(WORK_PACER), work(WORK_AUTOCAPTURE), work(WORK_PROVIDER_POLL),
            rate(before.instructions, now.instructions), rate(before.dispatches, now.dispatches),
            (ull)(overlays.native_dispatches - earlier.native_dispatches),
-           (ull)(overlays.interpreted_dispatches - earlier.interpreted_dispatches), 0u, 0ull, 0ull, 0ull, 0u,
-           overlays.loads - earlier.loads, overlays.revalidations - earlier.revalidations, 0.0, 0.0, 0.0, 0u,
-           0, 0ull);
+           (ull)(overlays.interpreted_dispatches - earlier.interpreted_dispatches), 0u, 0ull,
+           (ull)(now.compared_calls - before.compared_calls), (ull)(now.divergences - before.divergences),
+           overlay_diff_stats.first_address, overlays.loads - earlier.loads,
+           overlays.revalidations - earlier.revalidations, 0.0, 0.0, 0.0, 0u, 0, 0ull);
     fflush(stdout);
 }
 
