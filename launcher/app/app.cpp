@@ -4,6 +4,7 @@
 #include "dash/frame.h"
 #include "dash/overlays.h"
 #include "dash/sounds.h"
+#include "work/files.h"
 
 #include "base/replace_file.h"
 
@@ -39,6 +40,9 @@ void App::Init() {
     art.Start();
     if (IsGame(options.hover)) home_tile = options.hover;
     if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
+    if (IsGame(options.test_install))
+        StartInstall(Catalog()[(size_t)options.test_install], AbsolutePath(options.test_install_path),
+                     games[(size_t)options.test_install]->jobs);
     if (IsGame(options.test_download)) CheckGameUpdates(games[(size_t)options.test_download]->jobs);
     OpenFirstPage();
     dash::RestartSlideIn();

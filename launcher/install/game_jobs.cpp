@@ -1,8 +1,26 @@
 #include "install/game_jobs.h"
 
+#include "install/disc_install.h"
+#include "work/game_folders.h"
+
 #include <utility>
 
 namespace cvf::hub {
+
+void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs) {
+    if (jobs.task.state == Running) return;
+    jobs.kind = GameJobKind::Install;
+    jobs.message.clear();
+    jobs.error = false;
+    const bool started =
+        jobs.task.Start("Checking the disc image", [&game, path, folder = GameFilesDir(game)](Task& task) {
+            return InstallPsxDisc(task, game, path, folder);
+        });
+    if (started) return;
+    jobs.kind = GameJobKind::None;
+    jobs.message = "The installation could not be started.";
+    jobs.error = true;
+}
 
 bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
     std::string text;
@@ -11,7 +29,7 @@ bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
     const GameJobKind kind = std::exchange(jobs.kind, GameJobKind::None);
     jobs.error = ended == Failed;
     if (ended == Failed)
-        jobs.message = text;
+        jobs.message = text.empty() ? "Something went wrong." : text;
     else if (ended == Cancelled)
         jobs.message = "Cancelled.";
     else if (kind == GameJobKind::Install)

@@ -18,6 +18,9 @@ struct GameJobs {
     Task task;                     // last: its thread ends before the rest does
 };
 
+// Installs the disc image that the player chose; refused while a job runs.
+void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs);
+
 // Takes the outcome of a job that has ended; true then.
 bool PollGameJob(const GameInfo& game, GameJobs& jobs);
 

@@ -1,5 +1,6 @@
 #include "work/files.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 #include <unistd.h>
@@ -31,6 +32,19 @@ std::string AbsolutePath(const std::string& path) {
     std::error_code error;
     const auto absolute = std::filesystem::absolute(path, error);
     return error ? path : absolute.lexically_normal().string();
+}
+
+bool IsSafeRelativePath(const std::string& path) {
+    if (path.empty() || path.size() > 1024) return false;
+    for (const char c : path)
+        if ((unsigned char)c < 0x20 || c == ':' || c == '\\') return false;
+    for (size_t start = 0; start <= path.size();) {
+        const size_t end = std::min(path.find('/', start), path.size());
+        const std::string part = path.substr(start, end - start);
+        if (part.empty() || part == "." || part == "..") return false;
+        start = end + 1;
+    }
+    return true;
 }
 
 // Copies until the end, a failure or a cancel; the answer is CopyFileWithProgress's.

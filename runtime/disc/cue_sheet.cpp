@@ -20,6 +20,7 @@ struct CueParser {
     fs::path folder;
     CueTrack track;    // being described; number -1 = none
     i32 stored_number; // of the last track in the sheet, while it may still get a POSTGAP
+    u32 line;          // being read
 };
 
 static void expect_new_track(CueParser* parser) {
@@ -62,7 +63,7 @@ static void read_file_line(CueParser* parser, const std::string& line, size_t at
         name = next_word(line, &at);
     }
     if (name.empty()) return;
-    CueFile file{name, resolve_file(parser->folder, name), 0, 0};
+    CueFile file{name, resolve_file(parser->folder, name), 0, 0, parser->line};
     file.binary = !strcasecmp(next_word(line, &at).c_str(), "BINARY");
     std::error_code error;
     file.exists = fs::exists(file.path, error) && !fs::is_directory(file.path, error);
@@ -148,8 +149,8 @@ CueSheet cue_parse(const fs::path& path) {
 
     const std::string byte_order_mark = "\xEF\xBB\xBF";
     std::string line;
-    for (bool first = true; std::getline(stream, line); first = false) {
-        if (first && line.starts_with(byte_order_mark)) line.erase(0, byte_order_mark.size());
+    for (; std::getline(stream, line); parser.line++) {
+        if (!parser.line && line.starts_with(byte_order_mark)) line.erase(0, byte_order_mark.size());
         if (line.ends_with('\r')) line.pop_back();
         read_line(&parser, line);
         if (parser.sheet.files.size() > TRACKS_MAX || parser.sheet.tracks.size() > TRACKS_MAX) {

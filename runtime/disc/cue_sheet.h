@@ -13,6 +13,7 @@ struct CueFile {
     std::filesystem::path path;
     u8 binary;
     u8 exists;
+    u32 line; // of the sheet, from 0
 };
 
 // Positions and lengths in sectors; positions count from the start of the file.

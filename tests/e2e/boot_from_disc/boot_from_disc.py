@@ -20,7 +20,7 @@ def checksum(total, data):
 def expected(noise):
     """The lines that the game's disc scene prints, in the order of the disc's folder."""
     total, lines = 2166136261, []
-    for name, path in (("COURSE.BIN", course), ("NOISE.DAT", noise), ("SAMPLE.EXE", game), ("SYSTEM.CNF", system)):
+    for name, path in (("COURSE.BIN", course), ("NOISE.DAT", noise), ("PDMU_000.01", game), ("SYSTEM.CNF", system)):
         data = path.read_bytes()
         total = checksum(total, data)
         lines.append(f"{name};1 {len(data)} {total:08x}")

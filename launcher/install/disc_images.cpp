@@ -1,0 +1,100 @@
+#include "install/disc_images.h"
+
+#include "work/files.h"
+#include "work/game_folders.h"
+
+#include "disc/cue_sheet.h"
+#include "disc/disc_image.h"
+#include "disc/iso9660.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <sstream>
+
+namespace cvf::hub {
+
+namespace fs = std::filesystem;
+
+static std::string LowerCase(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return text;
+}
+
+std::string LowerExtension(const std::string& path) { return LowerCase(fs::path(path).extension().string()); }
+
+bool IsDiscImageName(const std::string& path) {
+    const std::string extension = LowerExtension(path);
+    return extension == ".cue" || extension == ".bin" || extension == ".iso" || extension == ".img";
+}
+
+long long DiscImageSize(const std::string& path) {
+    if (LowerExtension(path) != ".cue") return std::max(FileSize(path), 0LL);
+    long long sum = 0;
+    for (const CueFile& file : cue_parse(path).files) sum += std::max(FileSize(file.path.string()), 0LL);
+    return sum;
+}
+
+// The value of BOOT, "cdrom:\ABCD_123.45;1", is the path of the file that the console starts.
+static std::string FindBootPath(const std::string& system_cnf) {
+    std::istringstream lines(system_cnf);
+    for (std::string line; std::getline(lines, line);) {
+        const size_t equals = line.find('=');
+        if (equals != std::string::npos && LowerCase(Trim(line.substr(0, equals))) == "boot")
+            return Trim(line.substr(equals + 1));
+    }
+    return "";
+}
+
+static std::string SerialOfBootPath(const std::string& path) {
+    const std::string name = path.substr(path.find_last_of("\\:/") + 1);
+    std::string serial;
+    for (const char c : name.substr(0, name.find(';'))) {
+        if (c == '.') continue;
+        serial += c == '_' ? '-' : c >= 'a' && c <= 'z' ? (char)(c - 'a' + 'A') : c;
+    }
+    return serial;
+}
+
+std::string ReadDiscSerial(const std::string& path) {
+    fs::path data_file = path;
+    if (LowerExtension(path) == ".cue") {
+        const CueSheet sheet = cue_parse(path);
+        if (sheet.files.empty()) return "";
+        data_file = sheet.files[cue_sheet_first_data_file(sheet)].path;
+        if (LowerExtension(data_file.string()) == ".cue") return "";
+    }
+    DiscImage image;
+    if (FileSize(data_file.string()) < 0 || !disc_image_open(&image, data_file)) return "";
+    std::string text(USER_DATA_BYTES, '\0');
+    text.resize(iso9660_read_file(&image, "SYSTEM.CNF", text.data(), (u32)text.size()));
+    return SerialOfBootPath(FindBootPath(text));
+}
+
+std::string FindSheetOfDataFile(const std::string& path) {
+    std::string incomplete;
+    std::error_code error;
+    fs::path folder = fs::path(path).parent_path();
+    if (folder.empty()) folder = ".";
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        if (LowerExtension(entry->path().string()) != ".cue") continue;
+        const CueSheet sheet = cue_parse(entry->path());
+        const bool names_it = std::any_of(sheet.files.begin(), sheet.files.end(), [&](const CueFile& file) {
+            std::error_code ignored;
+            return fs::equivalent(file.path, path, ignored);
+        });
+        if (!names_it) continue;
+        if (cue_sheet_is_complete(sheet)) return entry->path().string();
+        incomplete = entry->path().string();
+    }
+    return incomplete;
+}
+
+std::string DescribeDisc(const std::string& serial) {
+    for (const GameInfo& game : Catalog())
+        if (const DiscVariant* variant = game.FindDiscVariant(serial))
+            return "the " + std::string(variant->region) + " disc of " + game.title;
+    return "a PlayStation disc of another game (" + serial + ")";
+}
+
+} // namespace cvf::hub

@@ -1,0 +1,222 @@
+#include "install/disc_install.h"
+
+#include "install/disc_images.h"
+#include "work/files.h"
+#include "work/game_folders.h"
+
+#include "base/replace_file.h"
+#include "disc/cue_sheet.h"
+#include "disc/disc_image.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+namespace cvf::hub {
+
+namespace fs = std::filesystem;
+
+struct DiscCopy {
+    struct Track {
+        std::string from; // the player's file
+        std::string name; // below the game's folder
+    };
+    std::string serial;
+    std::string cue_name, cue_text;
+    std::vector<Track> tracks;
+};
+
+// The last part of a path, whatever system wrote it, as a file's name that a cue sheet and disc.txt can hold.
+static std::string PlainName(const std::string& path) {
+    std::string name = path.substr(path.find_last_of("/\\") + 1);
+    for (char& c : name)
+        if ((unsigned char)c < 0x20 || c == ':' || c == '"') c = '_';
+    name = Trim(name);
+    return IsSafeRelativePath(name) ? name : "track.bin";
+}
+
+static std::string SameCase(const std::string& name) {
+    std::string lower = name;
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return lower;
+}
+
+// Names inside the player's folder stay; others would lead out of the game's.
+static std::string NameOfCopy(const DiscCopy& copy, const CueFile& file) {
+    const auto taken = [&](const std::string& name) {
+        const std::string wanted = SameCase(name);
+        return wanted == "disc.txt" || wanted == SameCase(copy.cue_name) ||
+               std::any_of(copy.tracks.begin(), copy.tracks.end(), [&](const DiscCopy::Track& track) {
+                   return SameCase(track.name) == wanted && track.from != file.path;
+               });
+    };
+    std::string name = IsSafeRelativePath(file.name) ? file.name : PlainName(file.name);
+    const std::string plain = PlainName(name);
+    for (int number = 2; taken(name); number++) name = std::to_string(number) + " " + plain;
+    return name;
+}
+
+static std::string ReadSheet(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+static void ReplaceLine(std::string& text, size_t line, const std::string& content) {
+    size_t start = 0;
+    while (line--) start = text.find('\n', start) + 1;
+    size_t end = std::min(text.find('\n', start), text.size());
+    if (end > start && text[end - 1] == '\r') end--;
+    text.replace(start, end - start, content);
+}
+
+static std::string PlanSheet(DiscCopy& copy, const std::string& path) {
+    const CueSheet sheet = cue_parse(path);
+    copy.cue_name = PlainName(path);
+    copy.cue_text = ReadSheet(path);
+    for (const CueFile& file : sheet.files) {
+        if (FileSize(file.path.string()) < 0)
+            return "The disc image is missing its track \"" + file.name + "\".";
+        if (!file.binary)
+            return "The game can't read the track \"" + file.name +
+                   "\" of this disc image. Choose an image whose tracks are all .bin files.";
+        const std::string name = NameOfCopy(copy, file);
+        if (name != file.name) ReplaceLine(copy.cue_text, file.line, "FILE \"" + name + "\" BINARY");
+        const bool listed = std::any_of(copy.tracks.begin(), copy.tracks.end(),
+                                        [&](const DiscCopy::Track& track) { return track.name == name; });
+        if (!listed) copy.tracks.push_back({file.path.string(), name});
+    }
+    if (!cue_sheet_is_complete(sheet))
+        return "The .cue file of this disc image doesn't fit its tracks. The image may be damaged.";
+    return "";
+}
+
+static std::string PlanDataFile(DiscCopy& copy, const std::string& path) {
+    DiscTrackFile file;
+    if (!disc_track_file_open(&file, path)) return "Cannot read " + path;
+    close(file.file);
+    const std::string name = PlainName(path);
+    copy.tracks = {{path, name}};
+    copy.cue_name = fs::path(name).stem().string() + ".cue";
+    copy.cue_text = "FILE \"" + name + "\" BINARY\r\n  TRACK 01 " + (file.raw ? "MODE2/2352" : "MODE1/2048") +
+                    "\r\n    INDEX 01 00:00:00\r\n";
+    return "";
+}
+
+static std::string PlanCopy(DiscCopy& copy, const GameInfo& game, const std::string& picked) {
+    const std::string title = game.title;
+    if (!IsDiscImageName(picked))
+        return "Choose the .cue file of your " + title + " disc image (or its .bin).";
+    std::string image = picked;
+    if (LowerExtension(picked) != ".cue") {
+        const std::string sheet = FindSheetOfDataFile(picked);
+        if (!sheet.empty()) image = sheet;
+    }
+    copy.serial = ReadDiscSerial(image);
+    if (copy.serial.empty())
+        return "That is not a PlayStation disc image, or its tracks are missing. Choose the .cue file of "
+               "your " +
+               title + " disc image, with its .bin beside it.";
+    if (!game.FindDiscVariant(copy.serial))
+        return "That is " + DescribeDisc(copy.serial) + ", not " + title + ". Choose your " + title +
+               " disc image.";
+    return LowerExtension(image) == ".cue" ? PlanSheet(copy, image) : PlanDataFile(copy, image);
+}
+
+static bool FlushFolder(const fs::path& path) {
+    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool flushed = folder >= 0 && fsync(folder) == 0;
+    if (folder >= 0) close(folder);
+    return flushed;
+}
+
+static std::string FillFolder(Task& task, const DiscCopy& copy, const std::string& folder) {
+    std::error_code error;
+    for (size_t i = 0; i < copy.tracks.size(); i++) {
+        const DiscCopy::Track& track = copy.tracks[i];
+        task.done = task.total = 0;
+        task.SetStatus("Copying your disc image (" + std::to_string(i + 1) + " of " +
+                       std::to_string(copy.tracks.size()) + ")");
+        const fs::path target = folder + "/" + track.name;
+        fs::create_directories(target.parent_path(), error);
+        const std::string failure = CopyFileWithProgress(task, track.from, target.string());
+        if (!failure.empty()) return failure;
+        FlushFolder(target.parent_path());
+    }
+    if (!replace_file(folder + "/" + copy.cue_name, copy.cue_text).empty() ||
+        !replace_file(folder + "/disc.txt", copy.serial + "\n" + copy.cue_name + "\n").empty() ||
+        !FlushFolder(folder))
+        return "The game folder could not be written.";
+    DiscImage image;
+    if (!disc_image_open(&image, folder + "/" + copy.cue_name) ||
+        ReadDiscSerial(folder + "/" + copy.cue_name) != copy.serial)
+        return "The disc image was copied, but the copy could not be read. The image may be damaged.";
+    return task.cancel ? "Cancelled." : "";
+}
+
+// Afterwards `made` is what was in place before, or nothing. File systems that can't exchange two folders
+// take a step more, and the old one comes back if the second fails.
+static bool ExchangeFolders(const std::string& made, const std::string& place) {
+    if (renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0) return true;
+    if (errno == ENOENT) return RenameFile(made, place);
+    if (errno != EINVAL && errno != ENOSYS) return false;
+    const std::string old = place + ".old";
+    if (!RenameFile(place, old)) return false;
+    if (!RenameFile(made, place)) {
+        const int reason = errno;
+        RenameFile(old, place);
+        errno = reason;
+        return false;
+    }
+    return RenameFile(old, made);
+}
+
+// Held while a launcher writes beside the game's folder: two may run at once.
+struct InstallLock {
+    explicit InstallLock(const std::string& path)
+        : file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644)),
+          held(file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0) {}
+    ~InstallLock() {
+        if (file >= 0) close(file);
+    }
+    InstallLock(const InstallLock&) = delete;
+
+    const int file;
+    const bool held;
+};
+
+std::string InstallPsxDisc(Task& task, const GameInfo& game, const std::string& picked,
+                           const std::string& game_files) {
+    DiscCopy copy;
+    std::string failure = PlanCopy(copy, game, picked);
+    if (!failure.empty()) return failure;
+
+    std::error_code error, ignored;
+    const std::string made = game_files + ".part";
+    fs::create_directories(fs::path(game_files).parent_path(), error);
+    if (error) return "The game folder could not be made: " + error.message();
+    const InstallLock lock(game_files + ".lock");
+    if (lock.file >= 0 && !lock.held) return "Another launcher is installing this game. Please wait for it.";
+    fs::remove_all(made, ignored); // of an attempt that was cut off
+    fs::create_directories(made, error);
+    if (error) return "The game folder could not be made: " + error.message();
+
+    failure = FillFolder(task, copy, made);
+    if (failure.empty() && !ExchangeFolders(made, game_files))
+        failure = "The files were copied, but the game folder could not be finished: " +
+                  std::string(strerror(errno));
+    if (failure.empty()) FlushFolder(fs::path(game_files).parent_path());
+    fs::remove_all(made, ignored); // the copy that failed, or the disc from before
+    return failure;
+}
+
+} // namespace cvf::hub

@@ -1,0 +1,249 @@
+// From the player's disc image to the installed one, however the image is put together and whenever the
+// launcher is killed.
+#include "install/disc_install.h"
+
+#include "install/disc_finder.h"
+#include "install/disc_images.h"
+#include "work/files.h"
+#include "work/game_folders.h"
+
+#include "disc/disc_identity.h"
+#include "support/small_disc.h"
+#include "support/temp_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstring>
+#include <map>
+#include <thread>
+
+using namespace cvf;
+using namespace cvf::hub;
+namespace fs = std::filesystem;
+
+static const std::string usa = small_disc_track("PDMU_000.01");
+static const std::string music(40 * 2352, '\5');
+static const std::string data_lines = "  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n";
+static const std::string music_lines = "  TRACK 02 AUDIO\r\n    INDEX 01 00:00:00\r\n";
+
+static std::string Line(const std::string& name) { return "FILE \"" + name + "\" BINARY\r\n"; }
+
+struct InstallCase {
+    const char* name;
+    std::vector<std::pair<const char*, std::string>> files; // below the player's folder "discs"
+    const char* picked;
+    const char* message; // what it begins with; empty: installed
+    u32 tracks;
+    std::string sheet; // as installed; empty: as it was
+};
+
+TEST(DiscInstall, TakesEveryGoodImageAndExplainsTheOthers) {
+    SetHub(PindleDashmire());
+    const GameInfo& game = Catalog().at(0);
+    const std::string one = Line("game.bin") + data_lines, two = one + Line("music.bin") + music_lines;
+    const InstallCase cases[] = {
+        {"one track", {{"a.cue", one}, {"game.bin", usa}}, "a.cue", "", 1, ""},
+        {"two tracks", {{"a.CUE", two}, {"game.bin", usa}, {"music.bin", music}}, "a.CUE", "", 2, ""},
+        {"picked by its second track",
+         {{"a.cue", two}, {"b.cue", Line("no.bin")}, {"game.bin", usa}, {"music.bin", music}},
+         "music.bin",
+         "",
+         2,
+         ""},
+        {"another letter case",
+         {{"a.cue", two}, {"GAME.BIN", usa}, {"Music.Bin", music}},
+         "a.cue",
+         "",
+         2,
+         ""},
+        {"a folder of its own",
+         {{"a.cue", Line("tracks/game.bin") + data_lines}, {"tracks/game.bin", usa}},
+         "a.cue",
+         "",
+         1,
+         ""},
+        {"backslashes",
+         {{"a.cue", Line("tracks\\game.bin") + data_lines}, {"tracks/game.bin", usa}},
+         "a.cue",
+         "",
+         1,
+         one},
+        {"leading out, with equal names",
+         {{"in/a.cue", Line("../x/t.bin") + data_lines + Line("../y/t.bin") + music_lines},
+          {"x/t.bin", usa},
+          {"y/t.bin", music}},
+         "in/a.cue",
+         "",
+         2,
+         Line("t.bin") + data_lines + Line("2 t.bin") + music_lines},
+        {"named as what the launcher writes",
+         {{"a.cue", Line("disc.txt") + data_lines}, {"disc.txt", usa}},
+         "a.cue",
+         "",
+         1,
+         Line("2 disc.txt") + data_lines},
+        {"a bare .iso",
+         {{"my game.iso", small_disc_data("PDMU_000.01", 147)}}, // as long as 128 whole sectors
+         "my game.iso",
+         "",
+         1,
+         Line("my game.iso") + "  TRACK 01 MODE1/2048\r\n    INDEX 01 00:00:00\r\n"},
+        {"a bare .bin", {{"g.BIN", usa}}, "g.BIN", "", 1, Line("g.BIN") + data_lines},
+        {"a track missing",
+         {{"a.cue", two}, {"game.bin", usa}},
+         "a.cue",
+         "The disc image is missing its track \"music.bin\".",
+         0,
+         ""},
+        {"all missing", {{"a.cue", two}}, "a.cue", "That is not a PlayStation disc image, or its", 0, ""},
+        {"sound that the game can't read",
+         {{"a.cue", one + "FILE m.wav WAVE\r\n" + music_lines}, {"game.bin", usa}, {"m.wav", music}},
+         "a.cue",
+         "The game can't read the track \"m.wav\"",
+         0,
+         ""},
+        {"a track past its file's end",
+         {{"a.cue", one + "  TRACK 02 AUDIO\r\n    INDEX 01 50:00:00\r\n"}, {"game.bin", usa}},
+         "a.cue",
+         "The .cue file of this disc image doesn't fit",
+         0,
+         ""},
+        {"another game",
+         {{"a.bin", small_disc_track("ABCD_123.45")}},
+         "a.bin",
+         "That is a PlayStation disc of another game (ABCD-12345), not Pindle Dashmire.",
+         0,
+         ""},
+        {"no disc", {{"a.iso", music}}, "a.iso", "That is not a PlayStation disc image, or its", 0, ""},
+        {"another kind of file", {{"a.zip", usa}}, "a.zip", "Choose the .cue file of your Pindle", 0, ""},
+    };
+    for (const InstallCase& each : cases) {
+        SCOPED_TRACE(each.name);
+        const TempFolder home;
+        const std::string place = home.path / "games/game";
+        for (const auto& [name, content] : each.files) home.write(fs::path("discs") / name, content);
+        home.write("games/game/old disc", "");
+        const std::string sheet = LowerExtension(each.picked) == ".cue" ? each.picked : "a.cue";
+        const std::string expected = each.sheet.empty() ? home.read("discs/" + sheet) : each.sheet;
+
+        Task task;
+        const std::string message = InstallPsxDisc(task, game, home.path / "discs" / each.picked, place);
+        EXPECT_EQ(message.substr(0, std::max(strlen(each.message), (size_t) !*each.message)), each.message);
+        EXPECT_FALSE(fs::exists(place + ".part"));
+        EXPECT_EQ(fs::exists(place + "/old disc"), !!*each.message);
+        if (*each.message) continue;
+        fs::remove_all(home.path / "discs");
+        const std::string record = home.read("games/game/disc.txt");
+        ASSERT_EQ(record.substr(0, 11), "PDMU-00001\n");
+        const std::string cue = record.substr(11, record.size() - 12);
+        EXPECT_EQ(home.read("games/game/" + cue), expected);
+        const DiscInspection disc = disc_inspect(place + "/" + cue, "PDMU-00001", 0, 0, 0, nullptr);
+        EXPECT_TRUE(disc.full_cue && disc.toc_opened && disc.serial_matches) << disc.error;
+        EXPECT_EQ(disc.serial, "PDMU-00001");
+        EXPECT_EQ(disc.track_count, each.tracks);
+    }
+}
+
+TEST(DiscInstall, KeepsTheOldDiscWhenItIsCancelled) {
+    SetHub(PindleDashmire());
+    const TempFolder home;
+    home.write("a.bin", usa);
+    home.write("game/old disc", "");
+    Task task;
+    task.cancel = true;
+    EXPECT_EQ(InstallPsxDisc(task, Catalog().at(0), home.path / "a.bin", home.path / "game"), "Cancelled.");
+    EXPECT_TRUE(fs::exists(home.path / "game/old disc"));
+    EXPECT_FALSE(fs::exists(home.path / "game.part"));
+}
+
+// The launcher may be killed at any moment: always one of the two discs is there, whole.
+TEST(DiscInstall, LeavesAWholeDiscWheneverItIsKilled) {
+    SetHub(PindleDashmire());
+    const GameInfo& game = Catalog().at(0);
+    const TempFolder home;
+    const std::string place = home.path / "game";
+    const std::string tracks[2] = {small_disc_track("PDMU_000.01", 300),
+                                   small_disc_track("PDME_000.01", 500)};
+    const std::string records[2] = {"PDMU-00001\n0.cue\n", "PDME-00001\n1.cue\n"};
+    for (int i = 0; i < 2; i++) home.write(std::to_string(i) + ".bin", tracks[i]);
+    const auto install = [&](int disc) {
+        Task task;
+        return InstallPsxDisc(task, game, home.path / (std::to_string(disc) + ".bin"), place);
+    };
+    ASSERT_EQ(install(0), "");
+
+    // Most kills come near the end of an installation, however fast the machine is just now.
+    std::chrono::microseconds whole(1000);
+    int installed = 0, changes = 0;
+    for (int kill_number = 0; kill_number < 200; kill_number++) {
+        const int wanted = !installed;
+        const pid_t child = fork();
+        ASSERT_GE(child, 0);
+        if (!child) _exit(!install(wanted).empty());
+        std::this_thread::sleep_for(kill_number % 4 ? whole : whole * (kill_number % 10) / 10);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        const std::string record = home.read("game/disc.txt");
+        const int found = record == records[1];
+        ASSERT_EQ(record, records[found]) << "after kill " << kill_number;
+        const std::string name = std::to_string(found);
+        ASSERT_TRUE(home.read("game/" + name + ".bin") == tracks[found]) << "after kill " << kill_number;
+        ASSERT_FALSE(home.read("game/" + name + ".cue").empty());
+        changes += found != installed;
+        whole = found != installed ? whole * 3 / 4 : whole * 9 / 8;
+        installed = found;
+    }
+    EXPECT_GT(changes, 0);
+    EXPECT_LT(changes, 200);
+    EXPECT_EQ(install(0), ""); // whatever the last one left behind
+    EXPECT_FALSE(fs::exists(place + ".part"));
+}
+
+TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
+    SetHub(PindleDashmire());
+    const TempFolder home;
+    setenv("HOME", home.path.c_str(), 1);
+    unsetenv("USER");
+    const std::string sheet = Line("game.bin") + data_lines;
+    for (const char* folder : {"Downloads", "Downloads/a/b/c", "Downloads/a/b/c/d", "Downloads/.hidden",
+                               "Downloads/Program Files (x86)", "a", "a/b"}) {
+        home.write(std::string(folder) + "/g.cue", sheet);
+        home.write(std::string(folder) + "/game.bin", usa);
+    }
+    home.write("Desktop/lone.iso", small_disc_data("PDME_000.01"));
+    home.write("Desktop/other.iso", small_disc_data("ABCD_123.45"));
+    home.write("Desktop/list.cue", "nothing");
+    ASSERT_EQ(mkfifo((home.path / "Desktop/pipe.iso").c_str(), 0600), 0);
+    ASSERT_EQ(mkfifo((home.path / "Desktop/pipe.cue").c_str(), 0600), 0);
+    home.write("Desktop/to_pipe.cue", Line("pipe.iso") + data_lines);
+
+    DiscFinder finder;
+    finder.Start();
+    while (finder.IsRunning()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    std::map<std::string, std::string> found;
+    for (const FoundDisc& disc : finder.Results(Catalog().at(0))) {
+        const std::string path = fs::relative(disc.path, home.path);
+        if (path.starts_with("..")) continue; // a drive of this machine
+        EXPECT_TRUE(found.emplace(path, disc.serial).second) << path << " is listed twice";
+        EXPECT_EQ(disc.size, (long long)(path.ends_with(".iso") ? 24 * 2048 : usa.size()));
+    }
+    const std::map<std::string, std::string> expected = {{"Downloads/g.cue", "PDMU-00001"},
+                                                         {"Downloads/a/b/c/g.cue", "PDMU-00001"},
+                                                         {"a/g.cue", "PDMU-00001"},
+                                                         {"Desktop/lone.iso", "PDME-00001"}};
+    EXPECT_EQ(found, expected);
+}
+
+TEST(Files, SafePathsStayBelowTheirFolder) {
+    for (const char* path : {"a", "a/b.bin", "..a/b..", "\xC3\xA4 b"})
+        EXPECT_TRUE(IsSafeRelativePath(path)) << path;
+    for (const char* path : {"", "/a", "../a", "a/../b", "a//b", "a/", "./a", "a\\b", "C:a", "a\nb"})
+        EXPECT_FALSE(IsSafeRelativePath(path)) << path;
+    EXPECT_FALSE(IsSafeRelativePath(std::string(1025, 'a')));
+}
