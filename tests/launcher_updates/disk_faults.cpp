@@ -1,0 +1,36 @@
+#include "launcher_updates/disk_faults.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+DiskFaults disk_faults;
+
+static bool Fails() {
+    const int step = ++disk_faults.steps;
+    if (step == disk_faults.killed_at) _exit(killed_status);
+    if (step != disk_faults.fails_at) return false;
+    errno = EIO;
+    return true;
+}
+
+extern "C" {
+int rename(const char* from, const char* to) noexcept {
+    return Fails() ? -1 : (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+}
+int link(const char* from, const char* to) noexcept {
+    return Fails() ? -1 : (int)syscall(SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0);
+}
+int mkdir(const char* path, mode_t mode) noexcept {
+    return Fails() ? -1 : (int)syscall(SYS_mkdirat, AT_FDCWD, path, mode);
+}
+int fsync(int) { return Fails() ? -1 : 0; } // no test cuts the power
+int remove(const char* path) noexcept {
+    if (Fails()) return -1;
+    if (syscall(SYS_unlinkat, AT_FDCWD, path, 0) == 0) return 0;
+    return errno == EISDIR ? (int)syscall(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR) : -1;
+}
+}

@@ -1,0 +1,12 @@
+// Counts the calls that change folders, and lets one of them fail or end the process. The definitions take
+// the place of the C library's for the whole test program.
+#pragma once
+
+struct DiskFaults {
+    int steps = 0;     // calls so far
+    int fails_at = 0;  // the call, counted from 1, that answers "Input/output error"; 0: none
+    int killed_at = 0; // the call before which the process ends
+};
+
+inline constexpr int killed_status = 77;
+extern DiskFaults disk_faults;
