@@ -1,0 +1,87 @@
+// Typed look-ups in a manifest, and the parts that entries of several sections have in common.
+#include "mods/packages/manifest_reader.h"
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+
+// The parser turns a number that needs more than 64 bits into the nearest one that doesn't.
+static bool is_cut_off(const toml::value& number) {
+    i64 value = number.as_integer();
+    if (value != std::numeric_limits<i64>::max() && value != std::numeric_limits<i64>::min()) return false;
+    std::string text = toml::detail::get_region(number)->str();
+    std::erase_if(text, [](char letter) { return letter == '_' || letter == '+'; });
+    int base = text.starts_with("0x") ? 16 : text.starts_with("0o") ? 8 : text.starts_with("0b") ? 2 : 10;
+    const char* digits = text.data() + (base == 10 ? 0 : 2);
+    return std::from_chars(digits, text.data() + text.size(), value, base).ec != std::errc();
+}
+
+i64 whole_integer(const toml::value& number, const char* key) {
+    require(!is_cut_off(number), std::string(key) + " does not fit 64 bits");
+    return number.as_integer();
+}
+
+std::string read_lenient(const toml::value& table, const char* key, const char* fallback) {
+    const toml::value* found = find_key(table, key);
+    return found && found->is_string() ? found->as_string().str : fallback;
+}
+
+bool read_lenient(const toml::value& table, const char* key, bool fallback) {
+    const toml::value* found = find_key(table, key);
+    return found && found->is_boolean() ? found->as_boolean() : fallback;
+}
+
+i64 read_lenient(const toml::value& table, const char* key, i64 fallback) {
+    const toml::value* found = find_key(table, key);
+    return found && found->is_integer() ? whole_integer(*found, key) : fallback;
+}
+
+std::string read_text(const toml::value& table, const char* key) {
+    return toml::find<std::string>(table, key);
+}
+
+i64 read_integer(const toml::value& table, const char* key) {
+    return whole_integer(toml::find(table, key), key);
+}
+
+void require(bool holds, const std::string& message) {
+    if (!holds) throw std::runtime_error(message);
+}
+
+void require_known_fields(const toml::value& table, const char* what,
+                          std::initializer_list<const char*> known) {
+    std::string unknown; // the first in the alphabet: the library's tables have no order
+    for (const auto& [key, value] : table.as_table())
+        if (std::find(known.begin(), known.end(), key) == known.end() && (unknown.empty() || key < unknown))
+            unknown = key;
+    require(unknown.empty(), std::string(what) + " has unknown field: " + unknown);
+}
+
+std::string read_owner(const toml::value& entry, const VantrelV4::ModPackage& package, const char* what) {
+    std::string feature = is_legacy_package(package) ? "legacy" : read_text(entry, "feature");
+    require(find_feature(package, feature), std::string(what) + " references unknown feature");
+    return feature;
+}
+
+ModConditions read_entry_conditions(const toml::value& entry, const std::vector<ModOption>& options,
+                                    const std::string& feature, const std::string& what) {
+    ModConditions conditions;
+    std::string option, value;
+    read_optional(entry, "when_option", option);
+    read_optional(entry, "when_value", value);
+    require(option.empty() == value.empty(), what + " condition requires both when_option and when_value");
+    if (!option.empty()) conditions[option] = value;
+
+    std::map<std::string, std::string> more;
+    read_optional(entry, "when", more);
+    for (const auto& [id, wanted] : more)
+        require(conditions.emplace(id, wanted).first->second == wanted,
+                what + " has conflicting conditions for " + id);
+
+    for (const auto& [id, wanted] : conditions) {
+        const ModOption* found = find_feature_option(options, feature, id);
+        require(found, what + " references unknown option");
+        require(option_accepts_value(*found, wanted), what + " condition has invalid option value");
+    }
+    return conditions;
+}
