@@ -15,5 +15,6 @@ set(OVERLAY_INTERFACE_HEADER ${OVERLAY_INTERFACE_HEADER} PARENT_SCOPE)
 
 # Compiled overlays, loaded while the game runs, find these names in the program.
 set(overlay_symbols ${CMAKE_CURRENT_SOURCE_DIR}/processor/recompiled/overlay_symbols.txt)
-target_link_options(runtime INTERFACE LINKER:--dynamic-list=${overlay_symbols})
+target_link_options(runtime INTERFACE LINKER:--dynamic-list=${overlay_symbols}
+                    LINKER:--undefined=pass_known_rounds) # also where no linked code calls it
 set_property(TARGET runtime PROPERTY INTERFACE_LINK_DEPENDS ${overlay_symbols})
