@@ -23,6 +23,8 @@ App::App(Options chosen, SDL_Window* its_window)
 // Whatever still runs for the games is asked to stop at once, and then waited for.
 App::~App() {
     for (auto& game : games) game->jobs.task.cancel = true;
+    steam.adding.cancel = true;
+    if (steam.adding.state == Running) SDL_HideWindow(window); // Steam takes its time to close
 }
 
 void App::Init() {
@@ -34,6 +36,8 @@ void App::Init() {
         games.back()->settings = std::make_unique<MemorySettings>();
         long_work.push_back(&games.back()->jobs.task);
     }
+    long_work.push_back(&steam.adding);
+    if (!Hub().steam_art_base_url.empty()) StartSteamCheck();
     fonts = LoadFonts();
     SetUiSoundsEnabled(settings->GetBool("ui_sounds", true));
     RefreshInstallStates();
@@ -98,6 +102,7 @@ bool App::IsBusy() const {
 bool App::Poll() {
     PollGame();
     PollJobs();
+    PollSteam();
     if (PollSelfUpdate(updates, update_actions, *settings, IsBusy())) quit = true;
     return !quit;
 }

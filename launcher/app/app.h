@@ -8,6 +8,7 @@
 #include "play/game_process.h"
 #include "play/game_texts.h"
 #include "settings/settings_store.h"
+#include "steam/add_to_steam.h"
 #include "updates/self_update.h"
 #include "work/game_folders.h"
 
@@ -55,6 +56,8 @@ class App {
     void Play(int game);
     bool Launch(int game);
     void RefreshInstallStates();
+    std::string SteamButtonLabel() const;
+    void SteamPressed();
     GameTexts Texts(int game) const;
     bool JobRuns(int game) const { return games[(size_t)game]->jobs.task.state == Running; }
     bool GameRunning() const { return process.RunningGame() >= 0; }
@@ -70,6 +73,7 @@ class App {
     GameProcess process;
     UpdatesState updates; // the launcher's own
     UpdateActions update_actions;
+    SteamState steam;
     std::vector<const Task*> long_work; // a restart waits for these
     int current_game = 0;
     int home_tile = -1;           // to be chosen when the home page is drawn next
@@ -85,6 +89,9 @@ class App {
     bool TellTestResult(int game, const char* file_name); // once its job has ended
     void PollGame();
     void PollJobs();
+    void StartSteamCheck();
+    void StartAddToSteam();
+    void PollSteam();
 
     Page page = Page::Home, shown_page = Page::Home;
 };

@@ -14,7 +14,7 @@ namespace cvf::hub {
 
 using namespace dash;
 
-enum class HomeTileKind { Game, Projects, Community, Settings, Exit };
+enum class HomeTileKind { Game, Projects, Steam, Community, Settings, Exit };
 
 struct HomeTile {
     HomeTileKind kind;
@@ -36,6 +36,7 @@ static void AddTiles(const App& app) {
     for (int i = 0; i < GameCount(); i++) home.tiles.push_back({HomeTileKind::Game, i});
     if (app.HasPage(Page::Projects)) home.tiles.push_back({HomeTileKind::Projects});
     home.main_count = (int)home.tiles.size();
+    if (!Hub().steam_art_base_url.empty()) home.tiles.push_back({HomeTileKind::Steam});
     if (!Hub().community_url.empty()) home.tiles.push_back({HomeTileKind::Community});
     if (app.HasPage(Page::Settings)) home.tiles.push_back({HomeTileKind::Settings});
     home.tiles.push_back({HomeTileKind::Exit});
@@ -46,6 +47,7 @@ static void Activate(App& app, const HomeTile& tile) {
     switch (tile.kind) {
     case HomeTileKind::Game: return app.OpenGamePage(tile.game);
     case HomeTileKind::Projects: return app.OpenProjects();
+    case HomeTileKind::Steam: return app.SteamPressed();
     case HomeTileKind::Community: OpenUrl(Hub().community_url); return;
     case HomeTileKind::Settings: return app.OpenLauncherSettings();
     case HomeTileKind::Exit: app.quit = true; return;
@@ -155,20 +157,36 @@ static void DrawSpeech(ImVec2 c, ImU32 color) {
         list->AddCircleFilled({c.x + Px(7 * (float)i), c.y - Px(2.5f)}, Px(1.8f), white);
 }
 
-static void DrawCard(const HomeTile& tile, const Rect& r) {
+// A game on its way into a library: an arrow down into a tray.
+static void DrawLibrary(ImVec2 c, ImU32 color) {
+    ImDrawList* list = Current().draw_list;
+    list->AddLine({c.x, c.y - Px(14)}, {c.x, c.y}, color, Px(1.8f));
+    list->AddTriangleFilled({c.x - Px(6), c.y - Px(3)}, {c.x + Px(6), c.y - Px(3)}, {c.x, c.y + Px(5)},
+                            color);
+    const ImVec2 tray[] = {{c.x - Px(14), c.y + Px(2)},
+                           {c.x - Px(14), c.y + Px(12)},
+                           {c.x + Px(14), c.y + Px(12)},
+                           {c.x + Px(14), c.y + Px(2)}};
+    list->AddPolyline(tray, 4, color, 0, Px(1.8f));
+}
+
+static void DrawCard(const App& app, const HomeTile& tile, const Rect& r) {
     struct Card {
-        const char* label;
+        std::string label;
         void (*draw)(ImVec2, ImU32);
     };
-    const Card card = tile.kind == HomeTileKind::Community  ? Card{"Community", DrawSpeech}
-                      : tile.kind == HomeTileKind::Settings ? Card{"Settings", DrawSliders}
-                                                            : Card{"Exit", DrawPower};
+    const Card card = tile.kind == HomeTileKind::Steam       ? Card{app.SteamButtonLabel(), DrawLibrary}
+                      : tile.kind == HomeTileKind::Community ? Card{"Community", DrawSpeech}
+                      : tile.kind == HomeTileKind::Settings  ? Card{"Settings", DrawSliders}
+                                                             : Card{"Exit", DrawPower};
     const DashFrame& f = Current();
     const float height = r.max.y - r.min.y, middle = (r.min.x + r.max.x) / 2;
     f.draw_list->AddRectFilled(r.min, r.max, White(Hovered(r.min, r.max) ? 40 : 22), Px(8));
     card.draw({middle, r.min.y + 0.42f * height}, White(216));
-    DrawText(f.Body(), White(229), card.label,
-             {middle - TextSize(f.Body(), card.label, 13).x / 2, r.max.y - 0.3f * height}, 13);
+    const float wrap = (r.max.x - r.min.x) / f.scale - 12;
+    const ImVec2 text = TextSize(f.Body(), card.label, 13, wrap);
+    const float top = std::min(r.max.y - 0.3f * height, r.max.y - text.y - Px(6));
+    DrawText(f.Body(), White(229), card.label, {middle - text.x / 2, top}, 13, wrap);
 }
 
 static void DrawProjectsTile(const Rect& r) {
@@ -198,7 +216,7 @@ static int DrawTiles(const App& app) {
         else if (tile.kind == HomeTileKind::Projects)
             DrawProjectsTile(r);
         else
-            DrawCard(tile, r);
+            DrawCard(app, tile, r);
         if (focused) DrawFocusRing(r.min, r.max, 8);
         if (Hovered(r.min, r.max)) hovered = i;
         x += width + Px(large ? 16.0f : 12.0f);

@@ -66,6 +66,7 @@ HubInfo PindleDashmire() {
     hub.has_frame_rate = hub.has_upscalers = hub.has_controller = false;
     hub.has_achievement_toasts = hub.has_video_modes = false;
     hub.community_url = COMMUNITY_ADDRESS;
+    hub.steam_art_base_url = STEAM_ART_ADDRESS;
     return hub;
 }
 

@@ -1,6 +1,7 @@
 // The launcher's entry in Steam's files: nothing else changes in them, and damaged ones are left alone.
 #include "steam/shortcuts.h"
 #include "steam/steam_files.h"
+#include "steam/text_vdf.h"
 #include "work/hub.h"
 
 #include "support/temp_folder.h"
@@ -169,6 +170,32 @@ TEST_F(Steam, TheControllerSettingIsSplicedIn) {
         }
     const std::string on = store + "\"apps\" { \"4000000000\" { \"UseSteamControllerConfig\" \"";
     EXPECT_EQ(edit(on + "1\" } }\n}"), on + "0\" } }\n}");
+}
+
+// The answer is the file itself or one that is longer by lines of ours and still whole.
+TEST_F(Steam, MutatedSettingsStayWhole) {
+    std::mt19937 random(1);
+    const std::string good =
+        "\"UserLocalConfigStore\"\n{\n\t\"a\" \"\\\"b\" // c\n\t\"apps\"\n\t{\n\t\t\"7\"\n\t\t{ "
+        "\"d\" \"e\" }\n\t}\n}\n";
+    int edited = 0;
+    for (int round = 0; round < 400; round++) {
+        std::string bytes = good;
+        bytes[random() % bytes.size()] = "\"{}/\\ \n\r\ta"[random() % 10];
+        write_file(config / "localconfig.vdf", bytes);
+        DisableSteamInput(config, 7);
+        const std::string after = read_file(config / "localconfig.vdf");
+        if (after == bytes) continue;
+        edited++;
+        const size_t same =
+            (size_t)(std::mismatch(bytes.begin(), bytes.end(), after.begin()).first - bytes.begin());
+        ASSERT_TRUE(after.ends_with(bytes.substr(same))) << after;
+        std::vector<TextToken> tokens;
+        ASSERT_TRUE(SplitTextVdf(after, tokens)) << after;
+        DisableSteamInput(config, 7);
+        ASSERT_EQ(read_file(config / "localconfig.vdf"), after); // the setting is found where it was put
+    }
+    EXPECT_GT(edited, 20);
 }
 
 TEST_F(Steam, TheAccountThatSignedInLastIsThePlayers) {
