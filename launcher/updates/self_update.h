@@ -31,6 +31,8 @@ struct UpdateCheckResult {
 struct InstallResult {
     bool ok = false;
     std::string message;
+    uint32_t installed = 0; // files
+    uint32_t retired = 0;
 };
 
 struct UpdatesState {

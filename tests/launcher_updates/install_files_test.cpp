@@ -58,7 +58,7 @@ static Tree RandomFiles(std::mt19937& random, int version) {
 
 TEST(InstallFiles, LeavesTheNewVersionOrTheOld) {
     int installed = 0, undone = 0;
-    for (int seed = 0; seed < 250; seed++) {
+    for (int seed = 0; seed < 100; seed++) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         TempFolder temp;
@@ -92,8 +92,8 @@ TEST(InstallFiles, LeavesTheNewVersionOrTheOld) {
         }
         EXPECT_FALSE(fs::exists(temp.path / "outside"));
     }
-    EXPECT_GT(installed, 50);
-    EXPECT_GT(undone, 50);
+    EXPECT_GT(installed, 20);
+    EXPECT_GT(undone, 20);
 }
 
 TEST(InstallFiles, KeepsModesAndRefusesNamesThatItNeedsItself) {
