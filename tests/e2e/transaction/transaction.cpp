@@ -62,7 +62,7 @@ struct Player {
         write_file(original / "keys.txt", "my keys");
         MakeVersion(temp.path / "game-1.1", version_1_1, "1.1");
         fs::create_symlink("/etc/passwd", temp.path / "game-1.1/data/link");
-        EXPECT_EQ(Shell("cd '" + temp.path.string() + "' && zip -qry 1.1.zip game-1.1"), 0);
+        EXPECT_EQ(Shell("cd '" + temp.path.string() + "' && bsdtar --format zip -cf 1.1.zip game-1.1"), 0);
         config.install_dir = folder.string();
         config.program_name = "game";
         config.keep = {"saves"};
@@ -131,7 +131,8 @@ TEST(Transaction, RefusesWhatDoesNotFitItsListAndForeignWorkFolders) {
     Player player;
     player.Restore();
     const std::string changed =
-        "cd '" + player.temp.path.string() + "' && echo x >> game-1.1/data/cars && zip -qr bad.zip game-1.1";
+        "cd '" + player.temp.path.string() +
+        "' && echo x >> game-1.1/data/cars && bsdtar --format zip -cf bad.zip game-1.1";
     ASSERT_EQ(Shell(changed), 0);
     player.archive = player.temp.path / "bad.zip";
     EXPECT_EQ(player.Install(), "The update's file list is damaged, so nothing was changed.");
