@@ -5,6 +5,7 @@
 #include "pages/pages.h"
 #include "start/loop.h"
 #include "start/window.h"
+#include "updates/restart.h"
 
 #include <csignal>
 
@@ -14,6 +15,7 @@ class AppScreen : public Screen {
   public:
     AppScreen(const Options& options, SDL_Window* window) : app(options, window) {
         AddPages(app);
+        app.update_actions.restart = RestartSelf;
         app.Init();
     }
     bool Frame() override { return app.Frame(); }
@@ -26,6 +28,7 @@ class AppScreen : public Screen {
 };
 
 int RunLauncher(const HubInfo& definition, int count, char** words) {
+    RememberLauncher(count, words);
     std::signal(SIGCHLD, SIG_DFL); // else nobody could tell how a game ended
     SetHub(definition);
     const Options options = ParseOptions(count, words);

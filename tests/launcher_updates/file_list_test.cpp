@@ -88,22 +88,27 @@ TEST(FileList, SurvivesDamagedLists) {
     EXPECT_GT(accepted, 100);
 }
 
-static double SecondsToFindAll(int count) {
-    FileList list;
-    for (int i = 0; i < count; i++) list.Add({"Data/File" + std::to_string(i) + ".BIN", (uint64_t)i, digest});
+// Lists of 10,000 files together, so that all lie as far from the processor.
+static double SecondsToFindAll(int files_of_a_list) {
+    std::vector<FileList> lists((size_t)(10000 / files_of_a_list));
+    for (FileList& list : lists)
+        for (int i = 0; i < files_of_a_list; i++)
+            list.Add({"Data/File" + std::to_string(i) + ".BIN", (uint64_t)i, digest});
     const clock_t begin = clock();
-    for (int round = 0; round < 20; round++)
-        for (int i = 0; i < count; i++)
-            if (list.Find("data/file" + std::to_string(i) + ".bin")->size != (uint64_t)i) return -1;
-    return (double)(clock() - begin) / CLOCKS_PER_SEC;
+    for (int round = 0; round < 10; round++)
+        for (const FileList& list : lists)
+            for (int i = 0; i < files_of_a_list; i++)
+                if (list.Find("data/file" + std::to_string(i) + ".bin")->size != (uint64_t)i) return -1;
+    return (double)(clock() - begin) / CLOCKS_PER_SEC / (double)lists.size();
 }
 
 TEST(FileList, FindsAmongManyFilesAsFastAsAmongFew) {
     double few = 1e9, many = 1e9; // the best of some, as other programs run beside this one
-    for (int i = 0; i < 5; i++) {
+    for (int i = 0; i < 7; i++) {
         few = std::min(few, SecondsToFindAll(1000));
         many = std::min(many, SecondsToFindAll(10000));
     }
+    RecordProperty("ratio", std::to_string(many / few));
     EXPECT_GT(few, 0);
     EXPECT_LT(many, 15 * few);
 }

@@ -194,3 +194,16 @@ TEST(Transaction, LosesNothingWhenTheLauncherIsKilled) {
     EXPECT_GT(old, 15);
     EXPECT_GT(updated, 5);
 }
+
+TEST(Transaction, StartsTheNewVersionOfTheRunningProgram) {
+    TempFolder temp;
+    const std::string program = read_file(RESTARTING), report = (temp.path / "report").string();
+    for (const char* version : {"1", "2"}) {
+        const fs::path file = temp.path / version / "program";
+        write_file(file, program + version);
+        fs::permissions(file, fs::perms(0755));
+    }
+    ASSERT_EQ(Shell((temp.path / "1/program").string() + " " + report + " " + (temp.path / "2").string()), 0);
+    for (int i = 0; i < 1000 && read_file(report).size() < 2; i++) usleep(20000);
+    EXPECT_EQ(read_file(report), "12");
+}
