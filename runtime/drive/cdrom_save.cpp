@@ -17,7 +17,8 @@ struct CdromBlock {
     i32 irq_due_delay, second_delay;
     CdromSectorSlot slot;
     i32 slot_unread;
-    u8 reserved[16];
+    u8 setloc_pending;
+    u8 reserved[15];
     i32 reserved_frame;
     i32 read_time[3]; // minute, second, frame
     i32 speed_divisor, configured_divisor, instant_budget;
@@ -51,6 +52,7 @@ static constexpr StateField fields[] = {
     DRIVE(last_sector),
     DRIVE(last_lba, DISC_LBA),
     DRIVE(last_length, 0, WHOLE_SECTOR_BYTES),
+    BLOCK(setloc_pending, 0, 1),
     BLOCK(reserved),
     BLOCK(reserved_frame),
     DRIVE(last_mode),
@@ -106,18 +108,23 @@ static constexpr StateField fields[] = {
 u32 cdrom_serialize(ByteWriter* writer) {
     const i32 time = std::max(cdrom.read_lba + LEAD_IN, 0);
     const CdromSectorSlot& slot = cdrom.slots[cdrom.current_slot];
-    const CdromBlock block = {.drive = cdrom,
-                              .irq_due_delay = cdrom_cycles_until(cdrom.irq_due_cycle),
-                              .second_delay =
-                                  cdrom.second_pending ? cdrom_cycles_until(cdrom.second_deadline) : 0,
-                              .slot = slot,
-                              .slot_unread = cdrom_slot_unread(slot),
-                              .reserved = {},
-                              .reserved_frame = 0,
-                              .read_time = {time / 4500, time / 75 % 60, time % 75},
-                              .speed_divisor = cdrom_settings.speed_divisor,
-                              .configured_divisor = cdrom_settings.configured_divisor,
-                              .instant_budget = cdrom_settings.instant_budget};
+    CdromBlock block = {.drive = cdrom,
+                        .irq_due_delay = cdrom_cycles_until(cdrom.irq_due_cycle),
+                        .second_delay = cdrom.second_pending ? cdrom_cycles_until(cdrom.second_deadline) : 0,
+                        .slot = slot,
+                        .slot_unread = cdrom_slot_unread(slot),
+                        .setloc_pending = cdrom.setloc_pending,
+                        .reserved = {},
+                        .reserved_frame = 0,
+                        .read_time = {time / 4500, time / 75 % 60, time % 75},
+                        .speed_divisor = cdrom_settings.speed_divisor,
+                        .configured_divisor = cdrom_settings.configured_divisor,
+                        .instant_budget = cdrom_settings.instant_budget};
+    if (cdrom.int1_held) { // sectors of sound may have come after the one that waits
+        const CdromSectorSlot& held = cdrom.slots[cdrom.held_slot];
+        memcpy(block.drive.last_sector, held.data, sizeof held.data);
+        block.drive.last_length = held.length;
+    }
     return (u32)state_fields_put(writer, &block, fields);
 }
 
@@ -161,6 +168,7 @@ u32 cdrom_load_state(const u8* bytes, u32 length) {
     if (!state_fields_get(&reader, &block, fields) || drive.response_position > drive.response_length)
         return 0;
 
+    drive.setloc_pending = block.setloc_pending;
     drive.read_lba = (block.read_time[0] * 60 + block.read_time[1]) * 75 + block.read_time[2] - LEAD_IN;
     drive.irq_due_cycle = block.irq_due_delay ? cycle_counter + (u32)block.irq_due_delay : 0;
     drive.second_deadline = drive.second_pending ? cycle_counter + (u32)block.second_delay : 0;

@@ -1,5 +1,6 @@
 // The last steps before the guest's first instruction, the run itself, and what is left to do if it ever
 // comes back.
+#include "base/checksums.h"
 #include "base/environment.h"
 #include "base/fatal_halt.h"
 #include "base/host_services.h"
@@ -7,6 +8,7 @@
 #include "board/guest_memory.h"
 #include "board/interrupts.h"
 #include "board/trace_rings.h"
+#include "disc/disc_selection.h"
 #include "frontend/disc_gate.h"
 #include "frontend/game_options.h"
 #include "frontend/host_window.h"
@@ -65,14 +67,23 @@ int create_machine(Startup& startup) {
     return GO_ON;
 }
 
+// States hold a BIOS's code, so each image has a folder of its own; the first two names are older than that.
+static std::string state_folder() {
+    constexpr u32 SCPH1001_CRC = 0x37157331;
+    if (psx_bios_image.info.shipped) return "openbios";
+    if (crc32(bios_rom, BIOS_ROM_BYTES) == SCPH1001_CRC) return "scph1001";
+    char name[16];
+    snprintf(name, sizeof name, "bios_%08x", bios_checksum);
+    return name;
+}
+
 int prepare_save_states(Startup& startup) {
     const u32 entry = startup.game.entry_pc;
     if (entry) {
         const GeneratedBiosModule* shipped = bios_backend_find_shipped();
         if (startup.game.discs.size() > 1)
-            savestate_name_suffix = "_disc" + std::to_string(disc_number(startup));
-        savestate_init_dirs(startup.card_folder, bios_checksum, entry,
-                            psx_bios_image.info.shipped ? "openbios" : "scph1001",
+            snprintf(savestate_disc_token, sizeof savestate_disc_token, "_disc%d", disc_number(startup));
+        savestate_init_dirs(startup.card_folder, bios_checksum, entry, state_folder().c_str(),
                             shipped ? shipped->info->second_checksum : 0);
         const UserSettings& settings = startup.settings;
         rewind_configure(settings.rewind.value, settings.rewind_depth.value, settings.rewind_interval.value);

@@ -366,3 +366,9 @@ void memcard_release(CardEnd reason) {
         channel.flag = flag;
     }
 }
+
+void memcard_forget_directory() {
+    enum { FLAG_NOT_READ_YET = 0x08 };
+    port.memcard_flag |= FLAG_NOT_READ_YET;
+    for (MemcardChannel& channel : port.channels) channel.flag |= FLAG_NOT_READ_YET;
+}

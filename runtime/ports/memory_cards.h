@@ -24,6 +24,9 @@ i32 memcard_present(u32 card);
 i32 memcard_info(u32 card, const char** path, u16* first_bytes, i32* present, i32* dirty);
 u32 memcard_copy_out(u32 card, u32 offset, u32 length, u8* out);
 
+// After a jump in time the guest takes both cards for new ones and reads their directories again.
+void memcard_forget_directory();
+
 // Writes a changed card to its file; the second also waits until both are on the disk. For the program's end,
 // and for any thread.
 void memcard_flush(u32 card);

@@ -271,7 +271,7 @@ void switch_thread(CpuContext* ctx, const Delivery* d) {
         set_current_tcb(ctx, d->tcb);
         switch_old_tcb = d->tcb;
         switch_new_tcb = new_tcb;
-        switch_pending = 1;
+        switch_pending |= PENDING_SWITCH;
         next_event_deadline = 0; // compiled code calls the poll again at its next control transfer
         checkpoint_target_pc = 0;
         return;
@@ -282,7 +282,7 @@ void switch_thread(CpuContext* ctx, const Delivery* d) {
 void complete_deferred_switch(CpuContext* ctx) {
     if (!hle_scheduler_enabled()) return;
     if (!switch_old_tcb || !switch_new_tcb || current_tcb(ctx) != switch_old_tcb) {
-        switch_pending = 0;
+        switch_pending &= PENDING_SERVICE;
         switch_old_tcb = switch_new_tcb = 0;
         return;
     }
@@ -294,7 +294,7 @@ void complete_deferred_switch(CpuContext* ctx) {
     interp_commit_load(ctx);
     save_context_to_tcb(ctx, switch_old_tcb, irq_chk_pc);
     set_current_tcb(ctx, switch_new_tcb);
-    switch_pending = 0;
+    switch_pending &= PENDING_SERVICE;
     switch_old_tcb = switch_new_tcb = 0;
     scheduler_enter_current_thread();
 }
@@ -384,7 +384,7 @@ void deliver(CpuContext* ctx, u32 hint) {
 // Outside handlers: what the poll does besides interrupts.
 void safe_point(CpuContext* ctx) {
     run_services(ctx, irq_chk_pc);
-    if (switch_pending) complete_deferred_switch(ctx);
+    if (switch_pending & PENDING_SWITCH) complete_deferred_switch(ctx);
 }
 
 // Code that runs for frames with its interrupts on is no handler any more: most likely it jumped out of one,
@@ -549,7 +549,7 @@ void reset_exception_state() {
     irq_recheck_deadline = 0;
     exception_state = 0;
     exception_nest = 0;
-    switch_pending = 0;
+    switch_pending &= PENDING_SERVICE;
     switch_old_tcb = switch_new_tcb = 0;
     exception_epc = 0;
     exception_result = EXCEPTION_RUNNING;
@@ -571,6 +571,14 @@ void irq_state_reset() {
     dispatch_depth = 0;
     irq_poll_counters = {};
     sync_cause_ip2();
+}
+
+void want_safe_point(int wanted) {
+    if (wanted)
+        switch_pending |= PENDING_SERVICE;
+    else
+        switch_pending &= PENDING_SWITCH;
+    if (wanted) next_event_deadline = 0; // compiled code calls the poll at its next control transfer
 }
 
 int psx_resume_pc_safe(u32 pc) {

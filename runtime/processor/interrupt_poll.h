@@ -54,7 +54,9 @@ extern u64 irq_chk_cyc;
 extern u64 tot_chk;
 extern u32 fast_m;
 extern u64 irq_recheck_deadline;
-extern u8 switch_pending; // a thread switch that had to wait for a safe point
+// What waits for a safe point: bits of the enum.
+enum { PENDING_SWITCH = 1, PENDING_SERVICE = 2 };
+extern u8 switch_pending;
 
 // Runs at every slow poll outside handlers and every 16,384th other one, when no guest code is halfway
 // through anything: save states and rewind. `resume_hint`: the guest pc at which the machine stands. Null =
@@ -76,6 +78,7 @@ void psx_exception_restart(void);
 
 void reset_exception_state(void);
 void irq_state_reset(void);
+void want_safe_point(int wanted); // safe_point_services runs at the next polls outside handlers, until 0
 int psx_resume_pc_safe(u32 pc);
 void set_resume_hints(u32 pc);
 void irqctx_ring_print_last(const char* label);

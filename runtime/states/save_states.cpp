@@ -1,6 +1,295 @@
 #include "states/save_states.h"
 
-std::string savestate_name_suffix;
+#include "base/host_clock.h"
+#include "base/osd.h"
+#include "base/replace_file.h"
+#include "disc/disc_selection.h"
+#include "gpu/display.h"
+#include "processor/interrupt_poll.h"
+#include "processor/scheduler.h"
+#include "states/state_file.h"
 
-void savestate_init_dirs(const std::filesystem::path&, u32, u32, const char*, u32) {}
-int savestate_request_load(i32) { return 0; }
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+constexpr u32 PATIENCE_MS = 2000; // for a poll at which a save is possible
+
+static struct {
+    bool ready;
+    u32 bios_id, entry;
+    fs::path folder;
+} place;
+
+static struct {
+    i32 save = -1, load = -1; // slots that are asked for
+    bool deferred;
+    u32 deferred_since; // ms
+    u32 generation;     // finished requests
+    bool last_ok, last_was_load;
+    i32 last_slot;
+} requests;
+
+// Files
+
+fs::path savestate_slot_path(i32 slot) {
+    if (!place.ready || slot < 0 || slot >= SAVE_SLOTS) return {};
+    char name[64];
+    snprintf(name, sizeof name, "state_%08X%s_slot%02d.pst", place.entry, savestate_disc_token, slot);
+    return place.folder / name;
+}
+
+static fs::path picture_path(i32 slot) { return savestate_slot_path(slot).replace_extension(".thumb"); }
+
+bool savestate_slot_exists(i32 slot) {
+    std::error_code error;
+    const fs::path path = savestate_slot_path(slot);
+    return !path.empty() && fs::is_regular_file(path, error) && fs::file_size(path, error) > 0 && !error;
+}
+
+bool savestate_slot_mtime(i32 slot, time_t* out) {
+    if (!savestate_slot_exists(slot)) return false;
+    std::error_code error;
+    const auto time = fs::last_write_time(savestate_slot_path(slot), error);
+    *out = std::chrono::system_clock::to_time_t(std::chrono::file_clock::to_sys(time));
+    return !error;
+}
+
+static bool read_whole_file(const fs::path& path, u64 largest, StateBytes& out) {
+    std::error_code error;
+    const u64 size = fs::is_regular_file(path, error) ? fs::file_size(path, error) : 0;
+    if (error || !size || size > largest) return false;
+    out.resize(size);
+    std::ifstream file(path, std::ios::binary);
+    return file.read((char*)out.data(), (std::streamsize)size) && file.gcount() == (std::streamsize)size;
+}
+
+struct SlotPicture {
+    char magic[4];
+    u32 width, height;
+    u32 pixels[SLOT_PICTURE_WIDTH * SLOT_PICTURE_HEIGHT];
+};
+
+void sample_displayed_picture(u32* pixels) {
+    DisplayGeometry display;
+    get_display_geometry(&display);
+    const i32 width = display.width ? display.width : 320, height = display.height ? display.height : 240;
+    for (i32 y = 0; y < SLOT_PICTURE_HEIGHT; y++)
+        for (i32 x = 0; x < SLOT_PICTURE_WIDTH; x++)
+            *pixels++ = display.display_off ? 0
+                                            : display.read_argb(x * width / SLOT_PICTURE_WIDTH,
+                                                                y * height / SLOT_PICTURE_HEIGHT);
+}
+
+static void save_slot_picture(i32 slot) {
+    static SlotPicture picture;
+    picture = {{'P', 'S', 'T', 'H'}, SLOT_PICTURE_WIDTH, SLOT_PICTURE_HEIGHT, {}};
+    sample_displayed_picture(picture.pixels);
+    const std::string error = replace_file(picture_path(slot), {(const char*)&picture, sizeof picture});
+    if (!error.empty()) fprintf(stderr, "savestate: no picture for slot %d: %s\n", slot, error.c_str());
+}
+
+bool savestate_slot_picture(i32 slot, u32* pixels) {
+    StateBytes bytes;
+    constexpr u32 header[] = {0x48545350, SLOT_PICTURE_WIDTH, SLOT_PICTURE_HEIGHT};
+    if (!read_whole_file(picture_path(slot), sizeof(SlotPicture), bytes) ||
+        bytes.size() != sizeof(SlotPicture) || memcmp(bytes.data(), header, sizeof header) != 0)
+        return false;
+    memcpy(pixels, bytes.data() + sizeof header, bytes.size() - sizeof header);
+    return true;
+}
+
+// Folders. Slots of one game lay side by side for all BIOS images once; a marker says that they were sorted.
+
+static bool is_old_slot_name(const std::string& name) {
+    u32 entry, slot;
+    int end = 0;
+    return sscanf(name.c_str(), "state_%8x_slot%2u.pst%n", &entry, &slot, &end) == 2 &&
+           (size_t)end == name.size();
+}
+
+static u32 bios_of_file(const fs::path& path) {
+    u32 header[3] = {};
+    std::ifstream file(path, std::ios::binary);
+    file.read((char*)header, sizeof header);
+    const bool known =
+        header[0] == STATE_MAGIC && header[1] >= STATE_OLDEST_VERSION && header[1] <= STATE_VERSION;
+    return file && known ? header[2] : 0;
+}
+
+static void sort_slots_by_bios(const fs::path& root, u32 open_bios_id) {
+    std::error_code error;
+    const fs::path marker = root / ".pst_bios_isolated";
+    if (fs::exists(marker, error)) return;
+    std::vector<fs::path> files;
+    for (fs::directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error))
+        if (entry->is_regular_file(error) && is_old_slot_name(entry->path().filename()))
+            files.push_back(entry->path());
+    int moved = 0, skipped = 0;
+    for (const fs::path& file : files) {
+        const bool ours = open_bios_id && bios_of_file(file) == open_bios_id;
+        const fs::path folder = root / (ours ? "openbios" : "scph1001"), target = folder / file.filename();
+        fs::create_directories(folder, error);
+        if (!fs::exists(target, error)) fs::rename(file, target, error);
+        (fs::exists(file, error) ? skipped : moved)++;
+    }
+    replace_file(marker, "vantrel-pst-bios-isolated-v1\nmoved=" + std::to_string(moved) +
+                             "\nskipped=" + std::to_string(skipped) + "\n");
+    if (!files.empty())
+        printf("vantrel: savestate BIOS isolate — migrated %d legacy .pst (skipped %d) under %s\n", moved,
+               skipped, root.c_str());
+}
+
+static void report_slots_of_no_disc() {
+    std::error_code error;
+    int count = 0;
+    for (fs::directory_iterator entry(place.folder, error), end; !error && entry != end;
+         entry.increment(error))
+        count += is_old_slot_name(entry->path().filename());
+    if (count)
+        printf(
+            "vantrel: %d savestate(s) in %s predate per-disc naming and are not listed; nothing in them says "
+            "which disc they were taken on, so rename with the disc token to use one.\n",
+            count, place.folder.c_str());
+}
+
+// What a save left that was cut off half-way.
+static void remove_torn_files() {
+    std::error_code error;
+    std::vector<fs::path> torn;
+    for (fs::directory_iterator entry(place.folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        const auto age = fs::file_time_type::clock::now() - entry->last_write_time(error);
+        if (name.starts_with("state_") && name.ends_with(".tmp") && age > std::chrono::minutes(1))
+            torn.push_back(entry->path());
+    }
+    for (const fs::path& file : torn) fs::remove(file, error);
+}
+
+// Requests
+
+static int refuse_request(i32 slot) {
+    if (!place.ready) fprintf(stderr, "savestate: not configured\n");
+    return !place.ready || slot < 0 || slot >= SAVE_SLOTS;
+}
+
+static int queue(i32* request, i32 slot) {
+    *request = slot;
+    requests.last_was_load = request == &requests.load;
+    requests.last_slot = slot;
+    requests.deferred = false;
+    want_safe_point(1);
+    return 1;
+}
+
+int savestate_request_save(i32 slot) { return refuse_request(slot) ? 0 : queue(&requests.save, slot); }
+
+int savestate_request_load(i32 slot) {
+    if (refuse_request(slot)) return 0;
+    if (hle_scheduler_enabled()) return queue(&requests.load, slot);
+    fprintf(stderr,
+            "savestate: load requires the HLE scheduler (default); PSX_HLE_SCHEDULER=0 run cannot load "
+            "states.\n");
+    return 0;
+}
+
+std::string savestate_status_json() {
+    char text[128];
+    snprintf(text, sizeof text,
+             "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d",
+             requests.generation, requests.save >= 0 || requests.load >= 0, requests.last_ok,
+             requests.last_was_load ? "load" : "save", requests.last_slot);
+    return text;
+}
+
+static void savestate_show_slot_notice(bool is_load, i32 slot, bool ok) {
+    const char* const formats[2][2] = {{"Save failed slot %d", "Saved slot %d"},
+                                       {"Load failed slot %d", "Loaded slot %d"}};
+    char text[32];
+    snprintf(text, sizeof text, formats[is_load][ok], slot + 1);
+    osd_show_toast(text, 2000);
+}
+
+static void finish(bool is_load, i32 slot, bool ok) {
+    requests.generation++;
+    requests.last_ok = ok;
+    (is_load ? requests.load : requests.save) = -1;
+    if (requests.save < 0 && requests.load < 0) want_safe_point(0);
+    savestate_show_slot_notice(is_load, slot, ok);
+    fflush(stdout);
+}
+
+static void save_slot(const CpuContext& machine) {
+    const i32 slot = requests.save;
+    const fs::path path = savestate_slot_path(slot);
+    const std::string error = savestate_write_file(machine, place.bios_id, place.entry, path);
+    if (error.empty()) save_slot_picture(slot);
+    printf("savestate: %s slot %d @ pc=0x%08X -> %s\n", error.empty() ? "SAVED" : "SAVE FAILED", slot,
+           machine.resume_pc, path.c_str());
+    if (!error.empty()) fprintf(stderr, "savestate: %s: %s\n", path.c_str(), error.c_str());
+    finish(false, slot, error.empty());
+}
+
+// The guest is somewhere where it can't be resumed; most likely the next poll finds it elsewhere.
+static void defer_save(const CpuContext& cpu, u32 hint) {
+    const u32 now = host_ticks();
+    const bool first = !requests.deferred, over = !first && now - requests.deferred_since >= PATIENCE_MS;
+    if (first) requests.deferred_since = now;
+    requests.deferred = true;
+    if (!first && !over) return;
+    printf("savestate: %s slot %d — no safe resume PC (hint=0x%08X cpu=0x%08X compiled=0x%08X last=0x%08X "
+           "sticky=0x%08X ra=0x%08X safe=%d site=%d)\n",
+           over ? "SAVE FAILED" : "deferring", requests.save, hint, cpu.resume_pc, checkpoint_target_pc,
+           irq_chk_pc, 0, cpu.gpr[31], psx_resume_pc_safe(hint), (i32)dirty_resume_site);
+    if (over) finish(false, requests.save, false);
+}
+
+// The pc to go on at; 0 = the running game goes on.
+static u32 load_slot(CpuContext* cpu) {
+    const i32 slot = requests.load;
+    const fs::path path = savestate_slot_path(slot);
+    StateBytes bytes;
+    u32 pc = 0;
+    if (!read_whole_file(path, STATE_BYTES_MAX, bytes))
+        printf("boot_state: reject — missing %s\n", path.c_str());
+    else
+        pc = savestate_restore(bytes, place.bios_id, place.entry, cpu);
+    if (pc)
+        printf("savestate: LOADED slot %d -> resuming pc=0x%08X\n", slot, pc);
+    else
+        printf("savestate: LOAD FAILED slot %d %s\n", slot, path.c_str());
+    finish(true, slot, pc != 0);
+    return pc;
+}
+
+static void try_to_save(CpuContext* cpu, u32 resume_hint) {
+    static CpuContext machine;
+    if (savestate_context_at(cpu, resume_hint, &machine))
+        save_slot(machine);
+    else
+        defer_save(*cpu, resume_hint);
+}
+
+static void savestate_service_requests(CpuContext* cpu, u32 resume_hint) {
+    if (requests.save >= 0) try_to_save(cpu, resume_hint);
+    if (requests.load < 0 || exception_state) return;
+    if (const u32 pc = load_slot(cpu)) savestate_resume(cpu, pc);
+}
+
+void savestate_init_dirs(const fs::path& save_root, u32 bios_id, u32 entry, const char* bios_folder,
+                         u32 open_bios_id) {
+    std::error_code error;
+    place = {true, bios_id, entry, save_root};
+    if (!save_root.empty() && *bios_folder) {
+        fs::create_directories(save_root, error);
+        sort_slots_by_bios(save_root, open_bios_id);
+        place.folder = save_root / bios_folder;
+        fs::create_directories(place.folder, error);
+    }
+    remove_torn_files();
+    if (*savestate_disc_token) report_slots_of_no_disc();
+    safe_point_services = savestate_service_requests;
+}

@@ -36,6 +36,7 @@
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "sound/spu.h"
+#include "states/save_states.h"
 #include "support/files.h"
 
 #include <algorithm>
@@ -69,18 +70,23 @@ const char* const USAGE =
     "  --scale N        draw N times as finely\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
     "  --picture N:FILE writes what the screen shows in frame N; any number of times\n"
+    "  --states FOLDER  keep save states there, as slots 0 to 11\n"
+    "  --save N:SLOT    save one after frame N; any number of times\n"
+    "  --load SLOT      go on from one\n"
     "  --overlays FOLDER  capture what the game loads, and run what stands compiled in the folder's cache\n"
     "  --game FILE      the game's description, for that\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
 struct {
-    std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".", overlays, game;
+    std::string program, bios = DEFAULT_BIOS, until, expect, cards, out = ".", overlays, game, states;
     bool interpret = false, paced = false;
     u64 frames = 600;
     i32 disc_speed = 1, scale = 1;
     u64 swap_frame = 0;
     std::string next_disc;
     std::multimap<u64, std::string> pictures; // by frame
+    std::multimap<u64, i32> saves;            // slots by frame
+    i32 load = -1;
 } options;
 
 CpuContext machine;
@@ -168,6 +174,8 @@ void on_frame() {
     if (frame_number == options.swap_frame) swap_disc();
     for (auto [wanted, end] = options.pictures.equal_range(frame_number); wanted != end; ++wanted)
         write_display(wanted->second);
+    for (auto [wanted, end] = options.saves.equal_range(frame_number); wanted != end; ++wanted)
+        savestate_request_save(wanted->second);
     if (whole_line_printed(options.until)) end_run("text printed", 0);
     if (exit_requested) end_run("signal", 1);
     if (frame_number >= options.frames)
@@ -224,6 +232,8 @@ void power_on() {
     const PgxpSettings geometry = {0, 0, 0, (float)plain.pgxp_tolerance, plain.pgxp_position_fallback, 0, 0};
     pgxp_apply_env_overrides(&geometry, nullptr); // PSX_PERSPECTIVE_TEXTURING=1 and its like
     cpu_context_init(&machine);
+    if (!options.states.empty()) savestate_init_dirs(options.states, bios_checksum, 0x80010000, "bios", 0);
+    if (options.load >= 0) savestate_request_load(options.load);
     const char* const precise = getenv("PSX_PRECISE_SLICE");
     precise_slice_enabled = precise && *precise == '1';
 }
@@ -242,6 +252,9 @@ void read_options(int count, char** values) {
                                    {"expect", required_argument, nullptr, 'e'},
                                    {"picture", required_argument, nullptr, 'g'},
                                    {"out", required_argument, nullptr, 'o'},
+                                   {"states", required_argument, nullptr, 'T'},
+                                   {"save", required_argument, nullptr, 'a'},
+                                   {"load", required_argument, nullptr, 'l'},
                                    {"overlays", required_argument, nullptr, 'O'},
                                    {"game", required_argument, nullptr, 'G'},
                                    {}};
@@ -261,6 +274,14 @@ void read_options(int count, char** values) {
             options.pictures.emplace(frame, *path ? path + 1 : "picture.png");
             break;
         }
+        case 'T': options.states = fs::absolute(optarg); break;
+        case 'a': {
+            char* slot;
+            const u64 frame = strtoull(optarg, &slot, 10);
+            options.saves.emplace(frame, *slot ? atoi(slot + 1) : 0);
+            break;
+        }
+        case 'l': options.load = atoi(optarg); break;
         case 'f': options.frames = strtoull(optarg, nullptr, 10); break;
         case 'S': options.scale = atoi(optarg); break;
         case 'P': options.paced = true; break;

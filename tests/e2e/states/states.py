@@ -1,0 +1,98 @@
+#!/usr/bin/env python3
+"""Save states of the sample's race: a fresh process goes on exactly where the state was taken, and whatever happens to
+a file, no save is lost and no game is harmed.
+
+states.py SAMPLE_RUN DISC FOLDER KILLS
+"""
+import concurrent.futures
+import pathlib
+import random
+import re
+import shutil
+import subprocess
+import sys
+import time
+
+import state_file
+
+runner, disc, folder, kills = sys.argv[1], sys.argv[2], pathlib.Path(sys.argv[3]), int(sys.argv[4])
+SAVED, END = 1100, 2000
+shutil.rmtree(folder, ignore_errors=True)
+folder.mkdir(parents=True)
+script = folder / "pads.txt"
+script.write_text("400 1 cross\n410 1\n650 1 cross\n")
+held = folder / "held.txt"  # the loaded race is under way already
+held.write_text("1 1 cross\n")
+
+
+def command(name, *options, pads=script):
+    return [runner, "--pads", pads, "--states", folder / "saves", "--out", folder / name, *map(str, options), disc]
+
+
+def run(name, *options, pads=script):
+    done = subprocess.run(command(name, *options, pads=pads), capture_output=True, text=True, timeout=300)
+    assert done.returncode == 0, done.stdout[-2000:] + done.stderr[-2000:]
+    return done.stdout
+
+
+def race(text):
+    return re.findall(r"step \d+ race \w+", text)
+
+
+played = run("played", "--frames", END, "--save", f"{SAVED}:3")
+assert "savestate: SAVED slot 3" in played, played
+expected = race(played)
+assert len(race(played[played.index("SAVED slot 3"):])) >= 5, played
+slot = next((folder / "saves").glob("*/state_*_slot03.pst"))
+assert slot.with_suffix(".thumb").stat().st_size == 12 + 128 * 96 * 4
+
+
+def check_loaded(name, number):
+    """The guest's text comes out of its memory, so the lines from before the save are there again, too."""
+    text = run(name, "--frames", END - SAVED, "--load", number, pads=held)
+    lines = race(text)
+    assert "LOADED slot" in text and len(lines) >= len(expected) - 1 and lines == expected[:len(lines)], text
+
+
+check_loaded("loaded", 3)
+print(f"the {len(expected)} lines of the race are the same in a fresh process")
+
+# What older versions wrote, made from the file by a reader and writer of their own.
+identity, sections = state_file.read(slot.read_bytes())
+for version in 7, 8:
+    older = slot.with_name(slot.name.replace("slot03", f"slot0{version}"))
+    older.write_bytes(state_file.write(identity, sections, version))
+    check_loaded(f"version{version}", version)
+
+# The plug is pulled while the program saves over and over.
+WORKERS = 8
+saves = [option for frame in range(2, 4000) for option in ("--save", f"{frame}:5")]
+
+
+def play_and_kill(player):
+    own, chance, torn = folder / f"player{player}", random.Random(player), 0
+    shutil.copytree(folder / "saves", own)
+    target = next(own.glob("*/state_*_slot03.pst")).with_name(slot.name.replace("slot03", "slot05"))
+    for _ in range(kills // WORKERS):
+        game = subprocess.Popen(command(f"killed{player}", "--states", own, "--frames", 5000, "--load", 3, *saves, pads=held),
+                                stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
+        for line in game.stdout:
+            if "SAVED slot 5" in line:
+                break
+        time.sleep(chance.random() * 0.15)
+        game.kill()
+        game.communicate()
+        left = list(target.parent.glob("*.tmp"))
+        torn += len(left) > 0
+        for file in left:
+            file.unlink()
+        state_file.read(target.read_bytes())
+    text = run(f"after_kills{player}", "--states", own, "--frames", 200, "--load", 5, pads=held)
+    assert "LOADED slot 5" in text, text
+    return torn
+
+
+with concurrent.futures.ThreadPoolExecutor(WORKERS) as pool:
+    torn = sum(pool.map(play_and_kill, range(WORKERS)))
+print(f"killed {kills // WORKERS * WORKERS} times, {torn} times in the middle of a file; every slot loads")
+assert torn, "no kill came while a file was being written"

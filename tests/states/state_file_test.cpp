@@ -1,0 +1,172 @@
+// A state goes back into the machine whole or not at all.
+#include "states/save_states.h"
+#include "states/state_file.h"
+#include "support/host_guest.h"
+
+#include "bus/dma.h"
+#include "bus/frame_clock.h"
+#include "bus/root_counters.h"
+#include "drive/cdrom.h"
+#include "geometry/gte.h"
+#include "gpu/gpu.h"
+#include "movie/mdec.h"
+#include "ports/controller_port.h"
+#include "sound/spu.h"
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+
+constexpr u32 BIOS = 0x1234, ENTRY = 0x80010000, PC = 0x80012340;
+
+struct States : HostGuest {
+    States() {
+        root_counters_reset();
+        dma_reset();
+        spu_init();
+        sio_reset();
+        cdrom_init(nullptr);
+        gpu_init();
+        gte_sync_derived_regs(&ctx);
+        ctx.resume_pc = PC;
+        for (u32 i = 0; i < 0x10000; i++) guest_ram[i] = (u8)(i * 7);
+        gpu_vram[777] = 0x1234;
+    }
+    StateBytes saved(bool compress = false) {
+        StateBytes bytes;
+        savestate_write(bytes, ctx, BIOS, ENTRY, compress);
+        return bytes;
+    }
+    void play_on() {
+        ctx.gpr[4] = 99;
+        ctx.resume_pc = PC + 64;
+        psx_write32(0x80000500, 0xDEADBEEF);
+        gpu_vram[777] = 0x7FFF;
+        i_mask = 5;
+        psx_advance_cycles(5000);
+    }
+};
+
+// "" or where two uncompressed states differ first: section and byte.
+static std::string difference(const StateBytes& a, const StateBytes& b) {
+    if (a.size() != b.size()) return "size";
+    for (size_t at = STATE_HEADER_BYTES; at < a.size();) {
+        u64 length;
+        memcpy(&length, a.data() + at + 8, 8);
+        const u8 *from = a.data() + at + STATE_SECTION_HEADER_BYTES, *end = from + length;
+        const u8* found = std::mismatch(from, end, b.data() + at + STATE_SECTION_HEADER_BYTES).first;
+        if (found != end) return "section " + std::to_string(a[at]) + " byte " + std::to_string(found - from);
+        at += STATE_SECTION_HEADER_BYTES + length;
+    }
+    return "";
+}
+
+static void set_word(StateBytes& bytes, size_t at, u32 value) { memcpy(bytes.data() + at, &value, 4); }
+
+TEST_F(States, ComeBackWhole) {
+    for (const bool compressed : {false, true}) {
+        const StateBytes plain = saved(), state = saved(compressed);
+        play_on();
+        EXPECT_NE(difference(saved(), plain), "");
+        ASSERT_EQ(savestate_restore(state, BIOS, ENTRY, &ctx), PC);
+        events_done_cycle = cycle_counter;
+        EXPECT_EQ(difference(saved(), plain), "");
+    }
+}
+
+TEST_F(States, HeaderSaysWhatIsWrong) {
+    const StateBytes good = saved();
+    const struct {
+        size_t at;
+        u32 value;
+        const char* reasons;
+    } cases[] = {
+        {0, 1, "magic=00000001(want 50535842)"},
+        {4, 6, "version=6(want 7..9)"},
+        {4, 10, "version=10(want 7..9)"},
+        {8, 5, "bios=00000005(want 00001234)"},
+        {12, 5, "entry=00000005(want 80010000)"},
+        {16, 1, "codegen_hash=00000001(want 5D6C84B1)"},
+        {20, 1, "abi_tag=1(want 28)"},
+        {24, 1, "codegen_ver=1(want 15)"},
+        {32, 0x384D4252, "main_ram=8MiB(want 2MiB)"},
+        {32, 5, "enhancement_memory_layout"},
+    };
+    for (const auto& c : cases) {
+        StateBytes bytes = good;
+        set_word(bytes, c.at, c.value);
+        EXPECT_EQ(savestate_check_header(bytes, BIOS, ENTRY), c.reasons);
+    }
+    EXPECT_EQ(savestate_check_header(good, BIOS, ENTRY), "");
+    EXPECT_EQ(savestate_check_header(StateView(good).first(35), BIOS, ENTRY), "missing_or_truncated");
+}
+
+TEST_F(States, BrokenFilesLeaveTheGameAlone) {
+    const StateBytes packed = saved(true), raw = saved(false);
+    play_on();
+    const StateBytes running = saved();
+    std::mt19937 random(1);
+    u32 refused = 0;
+    for (u32 round = 0; round < 120; round++) {
+        StateBytes bytes = round % 2 ? packed : raw;
+        if (round % 5 == 0)
+            bytes.resize(random() % bytes.size());
+        else
+            for (u32 i = 0; i < 4; i++) // headers of sections lie near the start, devices near the end
+                bytes[(random() % 2 ? bytes.size() - 1 - random() % 6000 : random() % 700) % bytes.size()] ^=
+                    (u8)(1 + random() % 255);
+        if (savestate_restore(bytes, BIOS, ENTRY, &ctx)) {
+            savestate_restore(running, BIOS, ENTRY, &ctx);
+            events_done_cycle = cycle_counter;
+            continue;
+        }
+        refused++;
+        ASSERT_EQ(difference(saved(), running), "") << "round " << round;
+    }
+    EXPECT_GT(refused, 40u);
+}
+
+TEST_F(States, ClaimsAreCheckedFirst) {
+    StateBytes huge = saved(true); // RAM's section follows that of the 524 bytes of registers
+    u64 length;
+    memcpy(&length, huge.data() + STATE_HEADER_BYTES + 8, 8);
+    const size_t ram = STATE_HEADER_BYTES + STATE_SECTION_HEADER_BYTES + length + STATE_SECTION_HEADER_BYTES;
+    ASSERT_EQ(memcmp(huge.data() + ram, "\0\0\x20\0", 4), 0);
+    set_word(huge, ram, 0x3FFFFFFF);
+    EXPECT_EQ(savestate_restore(huge, BIOS, ENTRY, &ctx), 0u);
+
+    for (const u32 pc : {0u, 0x80000080u, 0x80012342u, 0x80000048u}) {
+        ctx.resume_pc = pc;
+        const StateBytes nowhere = saved();
+        ctx.resume_pc = PC;
+        const StateBytes running = saved();
+        EXPECT_EQ(savestate_restore(nowhere, BIOS, ENTRY, &ctx), 0u) << pc;
+        EXPECT_EQ(difference(saved(), running), "");
+    }
+}
+
+TEST_F(States, SavingWaitsForASafePollAndKeepsTheOldFile) {
+    namespace fs = std::filesystem;
+    fs::remove_all("saves");
+    savestate_init_dirs("saves", BIOS, ENTRY, "bios", 0);
+    EXPECT_FALSE(savestate_request_save(12));
+    ASSERT_TRUE(savestate_request_save(0));
+    exception_state = 1;
+    ctx.cop0[COP0_SR] = 0;
+    psx_checkpoint_at(&ctx, PC);
+    EXPECT_FALSE(savestate_slot_exists(0)) << "inside a handler";
+    exception_state = 0;
+    psx_checkpoint_at(&ctx, PC);
+    ASSERT_TRUE(savestate_slot_exists(0)) << "at the very next poll";
+    EXPECT_EQ(switch_pending, 0);
+    const std::string first = read_file(savestate_slot_path(0));
+
+    fs::create_directory("saves/bios/elsewhere");
+    fs::rename("saves/bios", "saves/away"); // a save that can't be written
+    ASSERT_TRUE(savestate_request_save(0));
+    psx_checkpoint_at(&ctx, PC);
+    fs::rename("saves/away", "saves/bios");
+    EXPECT_NE(savestate_status_json().find("\"last_ok\":0"), std::string::npos);
+    EXPECT_EQ(read_file(savestate_slot_path(0)), first);
+    safe_point_services = nullptr;
+}
