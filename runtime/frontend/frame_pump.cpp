@@ -28,6 +28,7 @@
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "reports/memory_samples.h"
+#include "states/rewind.h"
 #include "states/self_check.h"
 
 #include <SDL3/SDL_events.h>
@@ -118,6 +119,7 @@ void frame_pump() {
     if (!headless_mode) host_actions_step();
     capture_input();
     selfcheck_frame(0);
+    rewind_capture_due();
     if (!headless_mode) pad_drive_rumble();
     frame_stats_begin();
     const bool replays = selfcheck_phase >= 3;

@@ -4,6 +4,7 @@
 #include "base/environment.h"
 #include "base/fatal_halt.h"
 #include "base/host_services.h"
+#include "base/osd.h"
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"
 #include "board/interrupts.h"
@@ -12,6 +13,7 @@
 #include "frontend/disc_gate.h"
 #include "frontend/game_options.h"
 #include "frontend/host_window.h"
+#include "frontend/input/menus.h"
 #include "frontend/startup.h"
 #include "mods/mods.h"
 #include "ports/memory_cards.h"
@@ -25,6 +27,7 @@
 #include "states/rewind.h"
 #include "states/save_states.h"
 #include "states/self_check.h"
+#include "states/slot_menu_picture.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -77,6 +80,13 @@ static std::string state_folder() {
     return name;
 }
 
+static void plug_menus_in() {
+    slot_menu = {savestate_slot_exists, savestate_request_save, savestate_request_load, savestate_menu_set};
+    rewind_menu = {rewind_toggle_view, rewind_view_is_open, rewind_view_input, rewind_fade_step};
+    osd_savestate_menu = savestate_menu_render;
+    osd_rewind_strip = rewind_menu_render;
+}
+
 int prepare_save_states(Startup& startup) {
     const u32 entry = startup.game.entry_pc;
     if (entry) {
@@ -86,8 +96,11 @@ int prepare_save_states(Startup& startup) {
         savestate_init_dirs(startup.card_folder, bios_checksum, entry, state_folder().c_str(),
                             shipped ? shipped->info->second_checksum : 0);
         const UserSettings& settings = startup.settings;
-        rewind_configure(settings.rewind.value, settings.rewind_depth.value, settings.rewind_interval.value);
+        rewind_set_setting(settings.rewind.value);
+        rewind_snap_depth((u32)settings.rewind_depth.value);
+        rewind_snap_interval((u32)settings.rewind_interval.value);
         rewind_init(bios_checksum, entry);
+        plug_menus_in();
         const i32 slot = env_decimal("PSX_LOAD_SLOT", -1);
         if (slot >= 0 && slot < 12 && savestate_request_load(slot))
             printf("vantrel: PSX_LOAD_SLOT=%d staged\n", slot);

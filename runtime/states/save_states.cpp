@@ -7,6 +7,7 @@
 #include "gpu/display.h"
 #include "processor/interrupt_poll.h"
 #include "processor/scheduler.h"
+#include "states/rewind.h"
 #include "states/state_file.h"
 
 #include <cstdio>
@@ -217,7 +218,6 @@ static void finish(bool is_load, i32 slot, bool ok) {
     requests.generation++;
     requests.last_ok = ok;
     (is_load ? requests.load : requests.save) = -1;
-    if (requests.save < 0 && requests.load < 0) want_safe_point(0);
     savestate_show_slot_notice(is_load, slot, ok);
     fflush(stdout);
 }
@@ -279,6 +279,12 @@ static void savestate_service_requests(CpuContext* cpu, u32 resume_hint) {
     if (const u32 pc = load_slot(cpu)) savestate_resume(cpu, pc);
 }
 
+static void serve_at_safe_point(CpuContext* cpu, u32 resume_hint) {
+    savestate_service_requests(cpu, resume_hint);
+    rewind_service(cpu, resume_hint);
+    if (requests.save < 0 && requests.load < 0 && !rewind_is_waiting()) want_safe_point(0);
+}
+
 void savestate_init_dirs(const fs::path& save_root, u32 bios_id, u32 entry, const char* bios_folder,
                          u32 open_bios_id) {
     std::error_code error;
@@ -291,5 +297,5 @@ void savestate_init_dirs(const fs::path& save_root, u32 bios_id, u32 entry, cons
     }
     remove_torn_files();
     if (*savestate_disc_token) report_slots_of_no_disc();
-    safe_point_services = savestate_service_requests;
+    safe_point_services = serve_at_safe_point;
 }

@@ -1,0 +1,106 @@
+// Going back in time, and what the player sees of it.
+#include "states/rewind.h"
+#include "states/save_states.h"
+#include "states/slot_menu_picture.h"
+#include "states/state_file.h"
+#include "support/host_guest.h"
+
+#include "base/osd.h"
+#include "base/png.h"
+#include "bus/dma.h"
+#include "bus/root_counters.h"
+#include "drive/cdrom.h"
+#include "gpu/gpu.h"
+#include "ports/controller_port.h"
+#include "sound/spu.h"
+
+constexpr u32 PC = 0x80012340;
+
+struct Rewind : HostGuest {
+    Rewind() {
+        root_counters_reset();
+        dma_reset();
+        spu_init();
+        sio_reset();
+        cdrom_init(nullptr);
+        gpu_init();
+        gpu_write_gp1(0x03000000); // display on
+        std::filesystem::remove_all("saves");
+        savestate_init_dirs("saves", 1, 2, "bios", 0);
+        rewind_set_setting(1);
+        rewind_snap_interval(4);
+        rewind_init(1, 2);
+    }
+    ~Rewind() override {
+        rewind_shutdown();
+        safe_point_services = nullptr;
+    }
+    // A frame of a game that keeps its number in a register and paints the screen with it.
+    static void play_frame(CpuContext* c, u32 number) {
+        c->gpr[4] = number;
+        for (u32 i = 0; i < VRAM_WIDTH * 240; i++)
+            gpu_vram[i] = (u16)(i % VRAM_WIDTH < number * 4 ? 0x03E0 : 0x7C00 + number);
+        rewind_capture_due();
+        psx_checkpoint_at(c, PC + 4 * number);
+    }
+    static void press(bool left, bool load) {
+        rewind_view_input(false, false, false, false, 0);
+        rewind_view_input(left, false, load, false, 1);
+    }
+    static void write_picture(const char* name, OsdMenuPicture* render) {
+        const u32* pixels;
+        i32 width, height;
+        ASSERT_GT(render(&pixels, &width, &height), 0);
+        ASSERT_TRUE(write_png(std::string(OUT_FOLDER "/") + name, pixels, (u32)width, (u32)height));
+    }
+};
+
+TEST_F(Rewind, GoesOnWhereTheSnapshotWasTaken) {
+    static u32 runs, resumed_pc, resumed_number;
+    runs = 0;
+    guest = [](CpuContext* c, u32 pc) {
+        if (runs++) {
+            resumed_pc = pc;
+            resumed_number = c->gpr[4];
+            return;
+        }
+        for (u32 number = 0; number < 41; number++) play_frame(c, number);
+        rewind_toggle_view();
+        rewind_fade_step(1);
+        rewind_fade_step(500);
+        press(true, false);
+        press(true, false);
+        write_picture("rewind_strip.png", rewind_menu_render);
+        press(false, true);
+        EXPECT_FALSE(rewind_view_is_open());
+        psx_checkpoint_at(c, PC + 4000);
+        FAIL() << "the old game must not go on";
+    };
+    ctx.resume_pc = PC;
+    psx_scheduler_run(&ctx);
+    ASSERT_EQ(runs, 2u);
+    EXPECT_EQ(resumed_pc, PC + 4 * resumed_number);
+    EXPECT_GE(resumed_number, 28u);
+    EXPECT_LE(resumed_number, 33u) << "two snapshots of four frames before the last";
+    const u32* pixels;
+    i32 width, height;
+    rewind_toggle_view();
+    rewind_fade_step(1000);
+    rewind_fade_step(1500);
+    rewind_menu_render(&pixels, &width, &height);
+    write_picture("rewind_after_load.png", rewind_menu_render);
+}
+
+TEST_F(Rewind, MenuShowsTheSlots) {
+    for (const i32 slot : {0, 1, 6}) {
+        play_frame(&ctx, (u32)slot * 10);
+        ASSERT_TRUE(savestate_request_save(slot));
+        psx_checkpoint_at(&ctx, PC);
+    }
+    savestate_menu_set(true, 1);
+    write_picture("slot_menu.png", savestate_menu_render);
+    savestate_menu_set(false, 1);
+    const u32* pixels;
+    i32 width, height;
+    EXPECT_EQ(savestate_menu_render(&pixels, &width, &height), 0);
+}
