@@ -11,6 +11,7 @@
 
 #include "base/fatal_halt.h"
 #include "base/host_services.h"
+#include "base/png.h"
 #include "bios/bios_images.h"
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"
@@ -36,6 +37,7 @@
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "sound/spu.h"
+#include "states/rewind.h"
 #include "states/save_states.h"
 #include "support/files.h"
 
@@ -73,6 +75,8 @@ const char* const USAGE =
     "  --states FOLDER  keep save states there, as slots 0 to 11\n"
     "  --save N:SLOT    save one after frame N; any number of times\n"
     "  --load SLOT      go on from one\n"
+    "  --rewind N:S     keep snapshots, go back by S of them in frame N and leave the strip as "
+    "rewind_strip.png\n"
     "  --overlays FOLDER  capture what the game loads, and run what stands compiled in the folder's cache\n"
     "  --game FILE      the game's description, for that\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
@@ -87,6 +91,8 @@ struct {
     std::multimap<u64, std::string> pictures; // by frame
     std::multimap<u64, i32> saves;            // slots by frame
     i32 load = -1;
+    u64 rewind_frame = 0;
+    i32 rewind_steps = 0;
 } options;
 
 CpuContext machine;
@@ -106,6 +112,7 @@ void copy_text() {
     const u32 address = guest_word(TEXT_RING_RECORD), size = guest_word(TEXT_RING_RECORD + 4);
     const u32 written = guest_word(TEXT_RING_RECORD + 8);
     if (!size || size > guest_ram_size || size & (size - 1)) return;
+    if ((i32)(written - seen) < 0) seen = written; // the guest has gone back in time
     if (written - seen > size) seen = written - size;
     for (; seen != written; seen++) {
         const char character = (char)guest_ram[(address + seen % size) & guest_ram_mask];
@@ -165,6 +172,21 @@ bool whole_line_printed(const std::string& text) {
     return at != std::string::npos && printed.find('\n', at + text.size() - 1) != std::string::npos;
 }
 
+// Through the same doors as the player's keys.
+void go_back() {
+    u32 now = 1;
+    rewind_toggle_view();
+    rewind_fade_step(now);
+    rewind_fade_step(now += 1000);
+    rewind_view_input(false, false, false, false, now);
+    rewind_seek(-options.rewind_steps);
+    const u32* pixels;
+    i32 width, height;
+    if (rewind_menu_render(&pixels, &width, &height) > 0)
+        write_png("rewind_strip.png", pixels, (u32)width, (u32)height);
+    rewind_view_input(false, false, true, false, now);
+}
+
 void on_frame() {
     frame_number++;
     if (options.paced) pace_frame();
@@ -174,6 +196,8 @@ void on_frame() {
     if (frame_number == options.swap_frame) swap_disc();
     for (auto [wanted, end] = options.pictures.equal_range(frame_number); wanted != end; ++wanted)
         write_display(wanted->second);
+    if (options.rewind_frame) rewind_capture_due();
+    if (frame_number == options.rewind_frame) go_back();
     for (auto [wanted, end] = options.saves.equal_range(frame_number); wanted != end; ++wanted)
         savestate_request_save(wanted->second);
     if (whole_line_printed(options.until)) end_run("text printed", 0);
@@ -233,6 +257,10 @@ void power_on() {
     pgxp_apply_env_overrides(&geometry, nullptr); // PSX_PERSPECTIVE_TEXTURING=1 and its like
     cpu_context_init(&machine);
     if (!options.states.empty()) savestate_init_dirs(options.states, bios_checksum, 0x80010000, "bios", 0);
+    if (options.rewind_frame) {
+        rewind_set_setting(1);
+        rewind_init(bios_checksum, 0x80010000);
+    }
     if (options.load >= 0) savestate_request_load(options.load);
     const char* const precise = getenv("PSX_PRECISE_SLICE");
     precise_slice_enabled = precise && *precise == '1';
@@ -255,6 +283,7 @@ void read_options(int count, char** values) {
                                    {"states", required_argument, nullptr, 'T'},
                                    {"save", required_argument, nullptr, 'a'},
                                    {"load", required_argument, nullptr, 'l'},
+                                   {"rewind", required_argument, nullptr, 'r'},
                                    {"overlays", required_argument, nullptr, 'O'},
                                    {"game", required_argument, nullptr, 'G'},
                                    {}};
@@ -279,6 +308,12 @@ void read_options(int count, char** values) {
             char* slot;
             const u64 frame = strtoull(optarg, &slot, 10);
             options.saves.emplace(frame, *slot ? atoi(slot + 1) : 0);
+            break;
+        }
+        case 'r': {
+            char* steps;
+            options.rewind_frame = strtoull(optarg, &steps, 10);
+            options.rewind_steps = *steps ? atoi(steps + 1) : 1;
             break;
         }
         case 'l': options.load = atoi(optarg); break;

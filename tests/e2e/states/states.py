@@ -5,6 +5,7 @@ a file, no save is lost and no game is harmed.
 states.py SAMPLE_RUN DISC FOLDER KILLS
 """
 import concurrent.futures
+import os
 import pathlib
 import random
 import re
@@ -56,6 +57,13 @@ def check_loaded(name, number):
 
 check_loaded("loaded", 3)
 print(f"the {len(expected)} lines of the race are the same in a fresh process")
+
+# The race goes back five seconds and comes the same way again. While its music plays there is a snapshot every four frames.
+os.environ["PSX_REWIND_DEPTH"] = "100"
+text = run("rewound", "--frames", END + 300, "--rewind", "1800:75")
+lines = race(text)
+assert (folder / "rewound/rewind_strip.png").exists() and "load_timing" in text, text
+assert len(lines) > len(set(lines)) and set(expected) <= set(lines), f"{text}\nexpected {expected}"
 
 # What older versions wrote, made from the file by a reader and writer of their own.
 identity, sections = state_file.read(slot.read_bytes())
