@@ -207,6 +207,25 @@ TEST_F(Cdrom, KnownSeeksMakeTheDriveFaster) {
     }
 }
 
+TEST_F(Cdrom, SeekSurvivesASaveBeforeTheRead) {
+    insert_data_disc(600);
+    settle(0x06);
+    wait();
+    acknowledge();
+    seek_to(500); // while the drive goes on reading
+    Bytes block(cdrom_state_size());
+    cdrom_save_state(block.data());
+    settle(0x09);
+    ASSERT_TRUE(cdrom_load_state(block.data(), (u32)block.size()));
+    next_event_deadline = 0;
+    settle(0x06);
+    for (const i32 lba : {500, 501}) {
+        EXPECT_EQ(wait(), 1);
+        EXPECT_EQ(cdrom_data_lba(), lba);
+        acknowledge();
+    }
+}
+
 TEST_F(Cdrom, AfterALoadNothingIsFarAway) {
     insert_data_disc(60);
     settle(0x06);
