@@ -131,9 +131,9 @@ void save_code_pages(StateBytes& out, const CpuContext&) {
 }
 
 bool load_code_pages(StateView block, CpuContext*) {
-    std::vector<u32> words(block.size() / 4);
-    if (!words.empty()) memcpy(words.data(), block.data(), block.size());
-    code_page_bitmap_load(words.data(), (u32)words.size());
+    std::vector<u32> words(block.size() / 4 + 1); // the section may be empty
+    memcpy(words.data(), block.data(), block.size());
+    code_page_bitmap_load(words.data(), (u32)words.size() - 1);
     return true;
 }
 
@@ -270,9 +270,10 @@ struct Decoded {
     StateBytes unpacked; // holds it when the file has it compressed
 };
 
-// The flag's four bytes are a whole word of 0 or 1.
+// What no device would check itself. No run gets as far as 2^62 cycles, where deadlines would wrap.
 bool content_ok(const Decoded& decoded) {
     switch (decoded.section->id) {
+    case 6: return long_at(decoded.content.data()) >> 62 == 0;
     case 17: return ext_memory_check(decoded.content.data(), (u32)decoded.content.size());
     case 18: return word_at(decoded.content.data()) <= 1;
     default: return true;
