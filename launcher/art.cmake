@@ -21,4 +21,5 @@ add_custom_command(
   COMMAND ${draw} -i ${frames}/title/scaled.png -vf crop=1280:402:0:60 ${art}/header.png
   DEPENDS sample_run sample_disc COMMENT "Pictures of the launcher" VERBATIM)
 add_custom_target(launcher_art ALL DEPENDS ${art}/header.png)
+add_dependencies(launcher_art game_folder) # its BIOS
 add_dependencies(launcher_program launcher_art)

@@ -4,6 +4,7 @@
 #include "dash/frame.h"
 #include "dash/overlays.h"
 #include "dash/sounds.h"
+#include "install/game_program.h"
 #include "work/files.h"
 
 #include "base/replace_file.h"
@@ -44,9 +45,7 @@ void App::Init() {
     art.Start();
     if (IsGame(options.hover)) home_tile = options.hover;
     if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
-    if (IsGame(options.test_install))
-        StartInstall(Catalog()[(size_t)options.test_install], AbsolutePath(options.test_install_path),
-                     games[(size_t)options.test_install]->jobs);
+    if (IsGame(options.test_install)) Install(options.test_install, AbsolutePath(options.test_install_path));
     if (IsGame(options.test_download)) CheckGameUpdates(games[(size_t)options.test_download]->jobs);
     OpenFirstPage();
     dash::RestartSlideIn();
@@ -142,6 +141,29 @@ void App::OpenInstallPage(int game) {
 void App::OpenLauncherSettings() { Open(Page::Settings); }
 void App::OpenProjects() { Open(Page::Projects); }
 
+// The disc and the program in use stay as they are.
+void App::Install(int game, const std::string& disc_image) {
+    if (GameRunning()) return dash::ShowMessage("Please end the game first.", false);
+    StartInstall(Catalog()[(size_t)game], disc_image, games[(size_t)game]->jobs);
+}
+
+void App::DropFile(const std::string& path) {
+    if (page != Page::Install || dash::ModalOpen()) return;
+    Install(current_game, path);
+}
+
+bool App::Exit() {
+    const auto installs = [](const auto& game) {
+        return game->jobs.task.state == Running && game->jobs.kind == GameJobKind::Install;
+    };
+    quit = dash::ModalOpen() || std::none_of(games.begin(), games.end(), installs);
+    if (!quit)
+        dash::Confirm("Stop the installation?",
+                      "Your disc image is still being copied. If you exit now, you have to install it again.",
+                      "Exit", [this] { quit = true; });
+    return quit;
+}
+
 GameTexts App::Texts(int index) const {
     const GameState& game = *games[(size_t)index];
     GameSituation now;
@@ -199,6 +221,13 @@ bool App::Launch(int index) {
     if (game.kind == PlayStationDisc && !ReadInstalledDisc(game).variant) {
         OpenInstallPage(index);
         return false;
+    }
+    if (const DiscVariant* disc = ReadInstalledDisc(game).variant) {
+        const std::string failure = BringGameProgram(game, *disc);
+        if (!failure.empty()) {
+            dash::ShowMessage(failure, true);
+            return false;
+        }
     }
     std::error_code ignored;
     std::filesystem::create_directories(UserDataDir(game), ignored);

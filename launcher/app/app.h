@@ -4,6 +4,7 @@
 
 #include "app/art.h"
 #include "app/options.h"
+#include "install/disc_finder.h"
 #include "install/game_jobs.h"
 #include "play/game_process.h"
 #include "play/game_texts.h"
@@ -52,6 +53,10 @@ class App {
     void OpenLauncherSettings();
     void OpenProjects();
 
+    void Install(int game, const std::string& disc_image);
+    void DropFile(const std::string& path); // a disc image, on the install page
+    bool Exit();                            // false: it asks first, because an installation would be lost
+
     void PrimaryAction(int game); // of the main button
     void Play(int game);
     bool Launch(int game);
@@ -71,6 +76,7 @@ class App {
     std::vector<std::unique_ptr<GameState>> games; // as in the catalogue
     Art art;
     GameProcess process;
+    DiscFinder disc_finder;
     UpdatesState updates; // the launcher's own
     UpdateActions update_actions;
     SteamState steam;

@@ -1,6 +1,7 @@
 #include "install/game_jobs.h"
 
 #include "install/disc_install.h"
+#include "install/game_program.h"
 #include "work/game_folders.h"
 
 #include <utility>
@@ -14,7 +15,9 @@ void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs)
     jobs.error = false;
     const bool started =
         jobs.task.Start("Checking the disc image", [&game, path, folder = GameFilesDir(game)](Task& task) {
-            return InstallPsxDisc(task, game, path, folder);
+            const std::string failure = InstallPsxDisc(task, game, path, folder);
+            const DiscVariant* disc = ReadInstalledDisc(game).variant;
+            return failure.empty() && disc ? BringGameProgram(game, *disc) : failure;
         });
     if (started) return;
     jobs.kind = GameJobKind::None;

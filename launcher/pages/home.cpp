@@ -50,7 +50,7 @@ static void Activate(App& app, const HomeTile& tile) {
     case HomeTileKind::Steam: return app.SteamPressed();
     case HomeTileKind::Community: OpenUrl(Hub().community_url); return;
     case HomeTileKind::Settings: return app.OpenLauncherSettings();
-    case HomeTileKind::Exit: app.quit = true; return;
+    case HomeTileKind::Exit: app.Exit(); return;
     }
 }
 

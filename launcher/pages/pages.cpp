@@ -7,6 +7,7 @@ namespace cvf::hub {
 void AddPages(App& app) {
     app.pages[(size_t)Page::Home] = DrawHome;
     app.pages[(size_t)Page::Game] = DrawGamePage;
+    app.pages[(size_t)Page::Install] = DrawInstallPage;
 }
 
 void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at, float size) {

@@ -7,8 +7,11 @@ namespace cvf::hub {
 
 void DrawHome(App& app);
 void DrawGamePage(App& app);
+void DrawInstallPage(App& app);
 
 void AddPages(App& app);
+
+void DrawSupportedCard(const GameInfo& game, ImVec2 position, float width); // units wide
 
 // What goes on with a game, in red after a failure, with a bar below it while a job runs.
 void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at, float size);

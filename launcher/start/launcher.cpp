@@ -20,6 +20,8 @@ class AppScreen : public Screen {
     }
     bool Frame() override { return app.Frame(); }
     bool Poll() override { return app.Poll(); }
+    void DropFile(const std::string& path) override { app.DropFile(path); }
+    bool Close() override { return app.Exit(); }
     bool IsAway() const override { return app.IsAway(); }
     int Status() const { return app.status; }
 

@@ -47,7 +47,10 @@ void StopDrawing() {
 
 static void HandleWindowEvent(Loop& loop, const SDL_WindowEvent& event, Uint64 now) {
     switch (event.event) {
-    case SDL_WINDOWEVENT_CLOSE: loop.quit = true; break;
+    case SDL_WINDOWEVENT_CLOSE:
+        loop.quit = loop.screen.Close();
+        loop.owed_frames = frames_to_show;
+        break;
     case SDL_WINDOWEVENT_FOCUS_GAINED:
         loop.clicks_count_from = now + click_guard_ms;
         loop.lively_until = now + lively_ms;

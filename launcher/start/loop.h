@@ -19,6 +19,7 @@ class Screen {
     virtual bool Poll() = 0;                      // in place of a frame while nothing is drawn
     virtual bool IsAway() const { return false; } // a game has the player, the pads and the sound
     virtual void DropFile(const std::string&) {}
+    virtual bool Close() { return true; } // the player closes the window; false: he is asked first
 };
 
 struct ScreenshotChoice {

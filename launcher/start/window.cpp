@@ -53,6 +53,7 @@ static SDL_Window* CreateWindow(const WindowChoice& choice) {
 
 SDL_Window* OpenWindow(const WindowChoice& choice) {
     SDL_SetHint("SDL_GAMECONTROLLER_USE_BUTTON_LABELS", "0"); // buttons by their place
+    SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");     // the player may be asked first
     if (SDL_Init(SDL_INIT_VIDEO | SDL_INIT_EVENTS) != 0) {
         Tell(choice, SDL_GetError());
         return nullptr;

@@ -48,6 +48,10 @@ std::string VariantExePath(const GameInfo& game, const DiscVariant& variant) {
     return VariantDir(game, variant) + "/" + ProgramName(game);
 }
 
+std::string PackagedGameDir(const GameInfo& game, const DiscVariant& variant) {
+    return LauncherDir() + "/../share/games/" + game.id + "/" + variant.folder;
+}
+
 std::string UserDataDir(const GameInfo& game) {
     if (game.kind == PlayStationDisc) return DataRoot() + "/saves/" + game.id;
     return UserDataHome() + "/" + game.id; // where ports keep their own
@@ -76,9 +80,19 @@ std::string GameExePath(const GameInfo& game) {
     return VariantExePath(game, installed ? *installed : game.variants.front());
 }
 
+// The package's program is as good as one in place: it is brought there before it is needed.
+static bool HasProgram(const GameInfo& game) {
+    std::error_code ignored;
+    if (std::filesystem::exists(GameExePath(game), ignored)) return true;
+    if (game.kind != PlayStationDisc || game.variants.empty()) return false;
+    const DiscVariant* installed = ReadInstalledDisc(game).variant;
+    const DiscVariant& variant = installed ? *installed : game.variants.front();
+    return std::filesystem::exists(PackagedGameDir(game, variant) + "/" + ProgramName(game), ignored);
+}
+
 int InstallState(const GameInfo& game) {
     std::error_code ignored;
-    if (!std::filesystem::exists(GameExePath(game), ignored)) return ProgramMissing;
+    if (!HasProgram(game)) return ProgramMissing;
     const bool installed = game.kind == PlayStationDisc
                                ? ReadInstalledDisc(game).variant != nullptr
                                : std::filesystem::exists(GameFilesDir(game) + "/default.xex", ignored);

@@ -17,6 +17,8 @@ std::string GameDir(const GameInfo& game);
 std::string GameFilesDir(const GameInfo& game); // the installed disc
 std::string VariantDir(const GameInfo& game,
                        const DiscVariant& variant); // the game program with its settings
+std::string PackagedGameDir(const GameInfo& game,
+                            const DiscVariant& variant); // the program as it came with the launcher
 std::string VariantExePath(const GameInfo& game, const DiscVariant& variant);
 std::string UserDataDir(const GameInfo& game); // saves
 std::string GameSettingsPath(const GameInfo& game);

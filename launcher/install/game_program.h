@@ -1,0 +1,16 @@
+// The game program comes with the launcher's package, in a folder for each disc variant, and is brought into
+// the variant's own folder, where the game also keeps what belongs to the player.
+#pragma once
+
+#include "work/hub.h"
+
+#include <string>
+
+namespace cvf::hub {
+
+// Copies what is missing or differs from the package's list; the player's own files stay. Empty when the
+// program is there, otherwise what the player reads. Not while the game runs.
+std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant);
+std::string BringGameProgram(const std::string& package, const std::string& folder);
+
+} // namespace cvf::hub

@@ -1,0 +1,172 @@
+// The page that brings the player's own disc into the game: images found on this PC stand ready to be chosen,
+// any other comes from the desktop's file window or is dropped here.
+#include "pages/pages.h"
+
+#include "dash/bars.h"
+#include "dash/overlays.h"
+#include "dash/rows.h"
+#include "install/disc_finder.h"
+#include "install/disc_images.h"
+#include "work/desktop.h"
+
+#include <filesystem>
+#include <fmt/format.h>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+namespace cvf::hub {
+
+using namespace dash;
+
+// The file window waits for the player on a thread that nobody waits for: the launcher may close meanwhile.
+struct PickedSource {
+    std::mutex mutex;
+    bool busy = false, ready = false;
+    int game = -1;
+    std::string path; // empty: nothing was chosen
+};
+
+static const std::shared_ptr<PickedSource> picked = std::make_shared<PickedSource>();
+static ListState list;
+
+static void PickSourceFile(int game) {
+    {
+        const std::lock_guard lock(picked->mutex);
+        if (picked->busy) return;
+        picked->busy = true;
+        picked->ready = false;
+        picked->game = game;
+    }
+    const std::string title = std::string("Choose your ") + Catalog()[(size_t)game].title + " disc image";
+    const auto choose = [slot = picked, title] {
+        std::string path = OpenFileDialog(title, {{"PlayStation disc images", "*.cue *.bin *.iso *.img"}});
+        const std::lock_guard lock(slot->mutex);
+        slot->path = std::move(path);
+        slot->busy = false;
+        slot->ready = true;
+    };
+    try {
+        std::thread(choose).detach();
+    } catch (const std::system_error&) {
+        const std::lock_guard lock(picked->mutex);
+        picked->busy = false;
+        ShowMessage("The file window could not be opened.", true);
+    }
+}
+
+static bool IsPicking() {
+    const std::lock_guard lock(picked->mutex);
+    return picked->busy;
+}
+
+// The answer belongs to the game it was asked for, whichever page is open now.
+static void TakePickedSource(App& app) {
+    const std::lock_guard lock(picked->mutex);
+    if (!std::exchange(picked->ready, false) || picked->path.empty()) return;
+    app.Install(picked->game, picked->path);
+}
+
+// True when the page is left.
+static bool TakeOutcome(App& app, int game) {
+    GameJobs& jobs = app.games[(size_t)game]->jobs;
+    if (!PollGameJob(Catalog()[(size_t)game], jobs)) return false;
+    app.RefreshInstallStates();
+    if (!jobs.error && jobs.message == "Cancelled.") return false;
+    ShowMessage(jobs.message, jobs.error);
+    if (!jobs.error) app.OpenGamePage(game);
+    return !jobs.error;
+}
+
+static std::string Regions(const GameInfo& game) {
+    std::string text;
+    for (size_t i = 0; i < game.variants.size(); i++)
+        text += (i == 0                          ? ""
+                 : i + 1 == game.variants.size() ? " or "
+                                                 : ", ") +
+                std::string(game.variants[i].region);
+    return text;
+}
+
+static std::string SizeText(long long bytes) {
+    const double megabyte = 1 << 20;
+    return bytes >= 1 << 30 ? fmt::format("{:.1f} GB", (double)bytes / megabyte / 1024)
+                            : fmt::format("{:.0f} MB", (double)bytes / megabyte);
+}
+
+static void DrawProgress(Rows& rows, Task& task) {
+    rows.Progress(task.Status(), task.Progress());
+    rows.Note("You can leave this screen: the install carries on and the game is ready when it finishes.",
+              true);
+    if (rows.Link("Cancel", "Stops the install. Nothing is left half done.", "")) task.cancel = true;
+}
+
+static void DrawFoundDiscs(App& app, Rows& rows, int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    app.disc_finder.Start();
+    const bool runs = app.disc_finder.IsRunning(); // asked first: its last find isn't missed
+    const std::vector<FoundDisc> found = app.disc_finder.Results(game);
+    for (const FoundDisc& disc : found) {
+        std::string name = std::filesystem::path(disc.path).filename().string();
+        if (const DiscVariant* variant = game.FindDiscVariant(disc.serial))
+            name += "  (" + std::string(variant->region) + ")";
+        if (rows.Link(name, "Found on this PC: " + disc.path + "  (" + SizeText(disc.size) + ")", "Install"))
+            app.Install(index, disc.path);
+    }
+    if (runs)
+        rows.Note(found.empty() ? "Looking for your disc image on this PC..." : "Still looking for others...",
+                  true);
+    else if (found.empty())
+        rows.Note("No disc image of this game was found on this PC. Choose it yourself below.", true);
+}
+
+static void DrawChoices(App& app, Rows& rows, int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    const GameJobs& jobs = app.games[(size_t)index]->jobs;
+    rows.Note(
+        "This recompilation plays the original PlayStation game, so it needs a disc image (.cue and .bin) "
+        "that you made from your own " +
+            std::string(game.title) + " disc (" + Regions(game) +
+            "). It is copied into the game's folder. Nothing from the game comes with the launcher.",
+        true);
+    if (jobs.error && !jobs.message.empty()) rows.Note(jobs.message, false);
+    DrawFoundDiscs(app, rows, index);
+    if (IsPicking())
+        rows.Note("Choose your disc image in the file window that opened.", true);
+    else if (rows.Link("Choose disc image",
+                       "Pick the .cue file (with its .bin beside it), or drop it on this window.", ""))
+        PickSourceFile(index);
+    if (!app.disc_finder.IsRunning() &&
+        rows.Link("Search again", "Looks through this PC for disc images again.", ""))
+        app.disc_finder.Rescan();
+}
+
+void DrawInstallPage(App& app) {
+    const int index = app.current_game;
+    const GameInfo& game = Catalog()[(size_t)index];
+    TakePickedSource(app);
+    if (TakeOutcome(app, index)) return;
+    if (Pressed(NavAction::b)) return app.OpenGamePage(index);
+
+    const DashFrame& f = Current();
+    f.draw_list->AddRectFilled(f.origin, f.corner, IM_COL32(8, 8, 10, 255));
+    DrawPageImage(app.art.games[(size_t)index].hero, 0.55f, 0.72f);
+    DrawBackdropShade();
+    f.draw_list->AddRectFilled(f.origin, f.corner, Black(89));
+    TopBar({game.title, "Install"}, false);
+    DrawText(f.Emphasis(), white, "Your copy of the game", f.At(72, 90), 28);
+    {
+        Rows rows(list, true, nullptr, f.At(48, 146), {f.At(720, 0).x, f.corner.y - Px(70)});
+        if (app.JobRuns(index))
+            DrawProgress(rows, app.games[(size_t)index]->jobs.task);
+        else
+            DrawChoices(app, rows, index);
+        DrawText(f.Body(), White(153), rows.selected_help, {f.At(72, 0).x, f.corner.y - Px(62)}, 13, 900);
+    }
+    DrawSupportedCard(game, f.At(752, 96), std::max(f.size.x / f.scale - 800, 320.0f));
+    HintBar({{NavAction::a, "Select"}, {NavAction::b, "Back"}});
+}
+
+} // namespace cvf::hub

@@ -1,0 +1,94 @@
+"""install.py LAUNCHER GAME_RIG SAMPLE OUT: on an empty home folder, the launcher finds the sample's disc image, copies it and
+plays the copy after the original was deleted. Pictures of the install page stay in OUT."""
+import os
+import pathlib
+import shutil
+import signal
+import subprocess
+import sys
+
+from desktop import Desktop
+from game_window import wait_until
+
+launcher, game_rig, sample, out = map(pathlib.Path, sys.argv[1:])
+home = out / "home"
+data = home / ".local/share/pindle_dashmire"
+downloads = home / "Downloads"
+
+
+def fail(text):
+    sys.exit(f"install: {text}")
+
+
+def run(desktop, *words, **variables):
+    environment = {name: value for name, value in desktop.environment.items() if name not in ("XDG_DATA_HOME", "USER")}
+    environment |= {"HOME": str(home), "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy"} | variables
+    return desktop.start([launcher, "--offline", *words], env=environment, stdout=open(out / "log.txt", "w"),
+                         stderr=subprocess.STDOUT)
+
+
+def picture(desktop, name, *presses):
+    words = ["--press", ",".join(presses)] if presses else []
+    process = run(desktop, "--view", "install:0", "--screenshot", out / name, "--frames", str(14 + 6 * len(presses)), *words)
+    if process.wait(60):
+        fail(f"no picture {name}: {out / 'log.txt'}")
+
+
+def put_image(**tracks):
+    """The sample's disc in the folder of downloads, with further tracks: their type and size."""
+    shutil.rmtree(downloads, ignore_errors=True)
+    shutil.copytree(sample, downloads, ignore=lambda _, names: [name for name in names if not name.startswith("sample.")])
+    with open(downloads / "sample.cue", "a") as sheet:
+        for number, (name, (kind, size)) in enumerate(tracks.items(), 3):
+            sheet.write(f'FILE "{name}" {kind}\n  TRACK {number} AUDIO\n    INDEX 01 00:00:00\n')
+            with open(downloads / name, "wb") as track:
+                track.truncate(size)
+
+
+def show_the_page(desktop):
+    wait = ["up"] * 8  # until the search is over
+    put_image()
+    picture(desktop, "1_found.bmp", *wait)
+    put_image(long=("BINARY", 2352 * 200000))
+    picture(desktop, "2_progress.bmp", *wait, "a")
+    if (data / "games/pindle_dashmire/game").exists():
+        fail("an installation that was cut off left a disc")
+    put_image(sound=("WAVE", 2352))
+    picture(desktop, "3_failure.bmp", *wait, "a", "up", "up", "up")
+
+
+def games():
+    """The processes of the installed game program."""
+    program = data / "games/pindle_dashmire/usa"
+    return [int(game) for game in subprocess.run(["pgrep", "-f", f"^{program}/"], capture_output=True, text=True).stdout.split()]
+
+
+def shows_the_road(desktop):
+    """Blue sky: the game races by itself when it is left alone."""
+    pixels = desktop.server.grab(out / "4_race.png")
+    return sum(pixels[i] < 130 and pixels[i + 1] < 180 and pixels[i + 2] > 185 for i in range(0, len(pixels), 30)) > 2000
+
+
+def play(desktop):
+    process = run(desktop, "--test-play", "0", LD_PRELOAD=str(game_rig), HOST_RIG_REFRESH="60")
+    wait_until(games, "the game")
+    wait_until(lambda: shows_the_road(desktop) or not games(), "the race")
+    if not games():
+        fail(f"the game ended: {out / 'log.txt'}")
+    for game in games():
+        os.kill(game, signal.SIGTERM)
+    if process.wait(60):
+        fail(f"the launcher ended with {process.returncode}: {out / 'log.txt'}")
+
+
+shutil.rmtree(out, ignore_errors=True)
+home.mkdir(parents=True)
+with Desktop(out, 1280, 720) as desktop:
+    show_the_page(desktop)
+    put_image()
+    status = run(desktop, "--test-install", "0", downloads / "sample.cue").wait(120)
+    told = (data / "install-test.txt").read_text()
+    if status or "is ready to play.\nstate 2\n" not in told:
+        fail(f"not installed: {told}")
+    shutil.rmtree(downloads)
+    play(desktop)

@@ -1,0 +1,50 @@
+// The launcher's package brings the game program, and leaves what is the player's.
+#include "install/game_program.h"
+
+#include "base/checksums.h"
+#include "support/temp_folder.h"
+
+#include <gtest/gtest.h>
+
+using namespace cvf::hub;
+namespace fs = std::filesystem;
+
+static std::string ListLine(const std::string& path, const std::string& content) {
+    u8 digest[32];
+    sha256((const u8*)content.data(), content.size(), digest);
+    return sha256_text(digest) + " " + std::to_string(content.size()) + " " + path + "\n";
+}
+
+TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
+    const TempFolder home;
+    const std::string package = home.path / "package", folder = home.path / "usa";
+    home.write("package/game", "first");
+    fs::permissions(home.path / "package/game", fs::perms(0755));
+    home.write("package/data/a b", "one");
+    home.write("package/saves/card", "empty");
+    home.write("out", "stays");
+    home.write("usa/saves/card", "the player's");
+    home.write("usa/mods/state.toml", "the player's");
+    home.write("package/files.txt", ListLine("game", "first") + ListLine("data/a b", "one") +
+                                        ListLine("saves/card", "empty") + ListLine("../out", "bad"));
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    EXPECT_EQ(home.read("usa/game") + home.read("usa/data/a b"), "firstone");
+    EXPECT_NE(fs::status(home.path / "usa/game").permissions() & fs::perms::owner_exec, fs::perms::none);
+
+    home.write("package/game", "second");
+    home.write("usa/data/a b", "one");
+    home.write("package/files.txt", ListLine("game", "second"));
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    EXPECT_EQ(home.read("usa/game"), "second");
+    EXPECT_FALSE(fs::exists(home.path / "usa/data/a b"));
+    fs::remove(home.path / "usa/game");
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    EXPECT_EQ(home.read("usa/game"), "second");
+
+    home.write("package/game", "damaged"); // on the way to the player
+    home.write("package/files.txt", ListLine("game", "third"));
+    EXPECT_EQ(BringGameProgram(package, folder).substr(0, 34), "The launcher's own files are damag");
+    EXPECT_EQ(home.read("usa/game"), "second");
+    EXPECT_EQ(home.read("usa/saves/card") + home.read("usa/mods/state.toml"), "the player'sthe player's");
+    EXPECT_EQ(home.read("out"), "stays");
+}
