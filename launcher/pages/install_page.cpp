@@ -157,14 +157,16 @@ void DrawInstallPage(App& app) {
     f.draw_list->AddRectFilled(f.origin, f.corner, Black(89));
     TopBar({game.title, "Install"}, false);
     DrawText(f.Emphasis(), white, "Your copy of the game", f.At(72, 90), 28);
+    std::string help;
     {
         Rows rows(list, true, nullptr, f.At(48, 146), {f.At(720, 0).x, f.corner.y - Px(70)});
         if (app.JobRuns(index))
             DrawProgress(rows, app.games[(size_t)index]->jobs.task);
         else
             DrawChoices(app, rows, index);
-        DrawText(f.Body(), White(153), rows.selected_help, {f.At(72, 0).x, f.corner.y - Px(62)}, 13, 900);
+        help = rows.selected_help;
     }
+    DrawText(f.Body(), White(153), help, {f.At(72, 0).x, f.corner.y - Px(62)}, 13, 900);
     DrawSupportedCard(game, f.At(752, 96), std::max(f.size.x / f.scale - 800, 320.0f));
     HintBar({{NavAction::a, "Select"}, {NavAction::b, "Back"}});
 }
