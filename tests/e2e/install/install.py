@@ -57,6 +57,15 @@ def show_the_page(desktop):
     picture(desktop, "3_failure.bmp", *wait, "a", "up", "up", "up")
 
 
+def install(desktop, disc, region):
+    status = run(desktop, "--test-install", "0", disc).wait(120)
+    told = (data / "install-test.txt").read_text()
+    if status or "is ready to play.\nstate 2\n" not in told:
+        fail(f"not installed: {told}")
+    if not (data / "games/pindle_dashmire" / region / "Pindle_Dashmire_Recompiled").exists():
+        fail(f"no game program in {region}")
+
+
 def games():
     """The processes of the installed game program."""
     program = data / "games/pindle_dashmire/usa"
@@ -86,9 +95,7 @@ home.mkdir(parents=True)
 with Desktop(out, 1280, 720) as desktop:
     show_the_page(desktop)
     put_image()
-    status = run(desktop, "--test-install", "0", downloads / "sample.cue").wait(120)
-    told = (data / "install-test.txt").read_text()
-    if status or "is ready to play.\nstate 2\n" not in told:
-        fail(f"not installed: {told}")
+    install(desktop, downloads / "sample.cue", "usa")
     shutil.rmtree(downloads)
     play(desktop)
+    install(desktop, sample / "europe.cue", "eur")
