@@ -1,6 +1,7 @@
 #include "work/files.h"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <filesystem>
 #include <memory>
 #include <unistd.h>
@@ -52,15 +53,24 @@ static std::string CopyBlocks(Task& task, const std::string& from, FILE* source,
     const auto block = std::make_unique_for_overwrite<char[]>(copy_block);
     const long long size = FileSize(from);
     long long sum = 0;
+    bool in_kernel = true; // without a detour through this program
     while (!task.cancel) {
-        const size_t count = fread(block.get(), 1, copy_block, source);
-        if (ferror(source)) return "Reading " + from + " failed";
-        if (count == 0) {
-            const bool flushed = fflush(target) == 0 && fsync(fileno(target)) == 0;
-            return flushed ? "" : "Writing failed: is the disk full?";
+        ssize_t count = 0;
+        if (in_kernel)
+            count = copy_file_range(fileno(source), nullptr, fileno(target), nullptr, copy_block, 0);
+        if (count <= 0) { // the end, or these file systems can't
+            in_kernel = false;
+            count = (ssize_t)fread(block.get(), 1, copy_block, source);
+            if (ferror(source)) return "Reading " + from + " failed";
+            if (count == 0) {
+                const bool flushed = fflush(target) == 0 && fsync(fileno(target)) == 0;
+                return flushed ? "" : "Writing failed: is the disk full?";
+            }
+            if (fwrite(block.get(), 1, (size_t)count, target) != (size_t)count)
+                return "Writing failed: is the disk full?";
         }
-        if (fwrite(block.get(), 1, count, target) != count) return "Writing failed: is the disk full?";
-        task.done = sum += (long long)count;
+        sync_file_range(fileno(target), sum, count, SYNC_FILE_RANGE_WRITE); // the disk starts at once
+        task.done = sum += count;
         task.total = size;
     }
     return "Cancelled.";
