@@ -7,20 +7,20 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-static bool write_all(int file, std::string_view content) {
+static bool write_all(int file, std::string_view content, bool flush) {
     while (!content.empty()) {
         ssize_t written = write(file, content.data(), content.size());
         if (written < 0 && errno != EINTR) return false;
         if (written > 0) content.remove_prefix((size_t)written);
     }
-    return fsync(file) == 0;
+    return !flush || fsync(file) == 0;
 }
 
-std::string replace_file(const std::filesystem::path& path, std::string_view content) {
+std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush) {
     std::string temporary = path.string() + "." + std::to_string(getpid()) + ".tmp";
     int file = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     if (file < 0) return strerror(errno);
-    bool written = write_all(file, content);
+    bool written = write_all(file, content, flush);
     int reason = errno;
     close(file);
     if (written && rename(temporary.c_str(), path.c_str()) == 0) return {};

@@ -6,4 +6,5 @@
 #include <string_view>
 
 // Answers why it failed, empty on success; the old file is untouched then.
-std::string replace_file(const std::filesystem::path& path, std::string_view content);
+// Without `flush` only a power cut can still lose it, until the caller has flushed the file.
+std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush = true);

@@ -89,17 +89,18 @@ static void check_nesting(const std::string& text) {
     }
 }
 
-toml::value read_toml_file(const fs::path& path) {
-    std::string text = read_text(path);
+toml::value parse_toml_text(std::string text, const std::string& name) {
     if (!is_utf8(text)) throw TomlSyntaxError("not UTF-8 text");
     check_nesting(text);
     try {
         std::istringstream stream(std::move(text));
-        return toml::parse(stream, path.string());
+        return toml::parse(stream, name);
     } catch (const std::exception& error) {
         throw TomlSyntaxError(error.what());
     }
 }
+
+toml::value read_toml_file(const fs::path& path) { return parse_toml_text(read_text(path), path.string()); }
 
 u64 parse_hex_field(const std::string& text, const std::string& label) {
     try {

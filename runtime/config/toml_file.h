@@ -19,6 +19,9 @@ struct TomlSyntaxError : std::runtime_error {
 // Throws TomlSyntaxError, or std::runtime_error when `path` is no readable regular file of a sane size.
 toml::value read_toml_file(const std::filesystem::path& path);
 
+// The same for a text, which errors call `name`. Throws TomlSyntaxError.
+toml::value parse_toml_text(std::string text, const std::string& name);
+
 // Hexadecimal text as strtoul reads it; callers keep the low 32 bits. `label` names the field in the error.
 u64 parse_hex_field(const std::string& text, const std::string& label);
 

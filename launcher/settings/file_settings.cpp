@@ -1,0 +1,101 @@
+#include "settings/file_settings.h"
+
+#include "base/replace_file.h"
+
+#include <algorithm>
+
+namespace cvf {
+
+void FileSettings::Load() {
+    values.clear();
+    changed_keys.clear();
+    removed_keys.clear();
+    std::string key, value;
+    for (const std::string& line : ReadLines(path).value_or(Lines()))
+        if (ParseLine(line, key, value)) values[key] = value;
+}
+
+std::string FileSettings::Get(std::string_view key, std::string_view fallback) {
+    const auto found = values.find(key);
+    return std::string(found == values.end() || found->second.empty() ? fallback : found->second);
+}
+
+void FileSettings::Set(std::string_view key, std::string value) {
+    std::replace_if(
+        value.begin(), value.end(), [](char c) { return (unsigned char)c < ' ' || c == 127; }, ' ');
+    values.insert_or_assign(std::string(key), std::move(value));
+    changed_keys.emplace(key);
+    removed_keys.erase(std::string(key));
+}
+
+void FileSettings::ResetAll() {
+    for (const auto& [key, value] : values) removed_keys.insert(key);
+    values.clear();
+    changed_keys.clear();
+}
+
+bool FileSettings::Save() {
+    std::optional<Lines> lines = ReadLines(path);
+    if (!lines) return false;
+    Edit(*lines);
+    // A slider that is held saves many times a second: the disk's own pace is left to a thread.
+    if (!replace_file(path, JoinLines(*lines), false).empty()) return false;
+    FlushLater(path);
+    Load();
+    return true;
+}
+
+bool ParseSettingLine(std::string_view line, bool commented, std::string& key, std::string& value) {
+    std::string text = TrimText(line);
+    if (text.starts_with('#')) {
+        if (!commented) return false;
+        text = TrimText(text.substr(1));
+    }
+    const size_t equals = text.find('=');
+    if (equals == text.npos) return false;
+    key = TrimText(text.substr(0, equals));
+    value = TrimText(text.substr(equals + 1));
+    value = TrimText(value.substr(0, value.find(" #")));
+    return !key.empty() && key.find_first_of(" \t") == key.npos;
+}
+
+bool TextFileSettings::ParseLine(std::string_view line, std::string& key, std::string& value) const {
+    return ParseSettingLine(line, false, key, value);
+}
+
+// What stands behind a value, with the blanks before it.
+static std::string CommentOf(const std::string& line) {
+    const size_t mark = line.find(" #", line.find('='));
+    if (mark == line.npos) return "";
+    const size_t end = line.find_last_not_of(" \t", mark);
+    return line.substr(end + 1);
+}
+
+void TextFileSettings::Edit(Lines& lines) const {
+    std::set<std::string> written;
+    std::string key, value;
+    for (std::string& line : lines) {
+        if (!ParseSettingLine(line, false, key, value)) continue;
+        if (changed_keys.contains(key)) {
+            const std::string& now = values.find(key)->second;
+            if (value != now) line = key + " = " + now + CommentOf(line);
+            written.insert(key);
+        } else if (removed_keys.contains(key)) {
+            line = "# " + TrimText(line);
+        }
+    }
+    for (std::string& line : lines)
+        if (TrimText(line).starts_with('#') && ParseSettingLine(line, true, key, value) &&
+            changed_keys.contains(key) && written.insert(key).second)
+            line = key + " = " + values.find(key)->second;
+    bool first = true;
+    for (const std::string& added : changed_keys) {
+        if (written.contains(added)) continue;
+        if (first && !lines.empty() && !TrimText(lines.back()).empty()) lines.emplace_back();
+        if (first) lines.emplace_back("# Set from the launcher");
+        first = false;
+        lines.push_back(added + " = " + values.find(added)->second);
+    }
+}
+
+} // namespace cvf
