@@ -1,5 +1,6 @@
 #include "app/app.h"
 
+#include "app/devices.h"
 #include "dash/fonts.h"
 #include "dash/frame.h"
 #include "dash/overlays.h"
@@ -8,6 +9,7 @@
 #include "work/files.h"
 
 #include "base/replace_file.h"
+#include "settings/file_settings.h"
 
 #include <SDL.h>
 #include <algorithm>
@@ -31,10 +33,10 @@ App::~App() {
 void App::Init() {
     std::error_code ignored;
     std::filesystem::create_directories(DataRoot() + "/games", ignored);
-    settings = std::make_unique<MemorySettings>();
+    settings = std::make_unique<TextFileSettings>(LauncherSettingsPath());
     for (int i = 0; i < GameCount(); i++) {
         games.push_back(std::make_unique<GameState>());
-        games.back()->settings = std::make_unique<MemorySettings>();
+        games.back()->settings = std::make_unique<TomlSettings>(GameSettingsPath(Catalog()[(size_t)i]));
         long_work.push_back(&games.back()->jobs.task);
     }
     long_work.push_back(&steam.adding);
@@ -202,8 +204,10 @@ void App::Play(int index) {
         "Play", [this, index] { Launch(index); }, "Play, and don't show this again",
         [this, index] {
             settings->SetBool("return_note_seen", true);
-            settings->Save();
-            Launch(index);
+            const bool saved = settings->Save();
+            if (Launch(index) && !saved)
+                dash::ShowMessage("This setting could not be saved. It counts until you close the launcher.",
+                                  true);
         });
 }
 
@@ -231,6 +235,8 @@ bool App::Launch(int index) {
     }
     std::error_code ignored;
     std::filesystem::create_directories(UserDataDir(game), ignored);
+    if (!WriteSettings(game, *games[(size_t)index]->settings))
+        dash::ShowMessage("The game's settings could not be written; it starts with the ones it had.", true);
     switch (process.Start(GameStart(game, options.test_play >= 0), index)) {
     case GameProcess::Started::AlreadyRunning:
         dash::ShowMessage(std::string(game.title) + " is already running.", false);

@@ -3,6 +3,7 @@
 #include "app/app.h"
 #include "dash/sounds.h"
 #include "pages/pages.h"
+#include "settings/file_settings.h"
 #include "start/loop.h"
 #include "start/window.h"
 #include "updates/restart.h"
@@ -35,7 +36,8 @@ int RunLauncher(const HubInfo& definition, int count, char** words) {
     SetHub(definition);
     const Options options = ParseOptions(count, words);
     const bool for_player = options.screenshot.empty();
-    SDL_Window* window = OpenWindow({definition.product_name, true, !for_player});
+    const bool fullscreen = TextFileSettings(LauncherSettingsPath()).GetBool("fullscreen", true);
+    SDL_Window* window = OpenWindow({definition.product_name, fullscreen, !for_player});
     if (!window) return 1;
     StartDrawing(window);
     if (for_player) InitUiSounds();
