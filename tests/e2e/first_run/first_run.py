@@ -54,6 +54,10 @@ def play_headless():
     seconds = 1
     while True:  # how long 600 frames take is the machine's business
         process = start("headless.txt", "--headless", "--disc", disc)
+        for _ in range(600):  # until then a signal finds nobody who saves
+            if process.poll() is not None or "headless frontend enabled" in (out / "headless.txt").read_text():
+                break
+            time.sleep(0.1)
         time.sleep(seconds)
         process.send_signal(signal.SIGTERM)
         text = finish(process, "headless.txt", 0)
