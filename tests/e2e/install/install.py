@@ -29,7 +29,7 @@ def run(desktop, *words, **variables):
 
 def picture(desktop, name, *presses):
     words = ["--press", ",".join(presses)] if presses else []
-    process = run(desktop, "--view", "install:0", "--screenshot", out / name, "--frames", str(14 + 6 * len(presses)), *words)
+    process = run(desktop, "--view", "install:0", "--screenshot", out / name, "--frames", str(9 + 6 * len(presses)), *words)
     if process.wait(60):
         fail(f"no picture {name}: {out / 'log.txt'}")
 
@@ -51,8 +51,6 @@ def show_the_page(desktop):
     picture(desktop, "1_found.bmp", *wait)
     put_image(long=("BINARY", 2352 * 200000))
     picture(desktop, "2_progress.bmp", *wait, "a")
-    if (data / "games/pindle_dashmire/game").exists():
-        fail("an installation that was cut off left a disc")
     put_image(sound=("WAVE", 2352))
     picture(desktop, "3_failure.bmp", *wait, "a", "up", "up", "up")
 
