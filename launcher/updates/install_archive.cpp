@@ -155,11 +155,22 @@ static size_t RetireOldFiles(const UpdaterConfig& config, const fs::path& root, 
     return RetireFiles(config.install_dir, candidates, files.list, keep, log).size();
 }
 
-static std::string InstallUnpacked(Task& task, const UpdaterConfig& config, const std::string& version,
-                                   const fs::path& unpacked, InstallResult& result) {
+std::string UnpackUpdateArchive(Task& task, const UpdaterConfig& config, const fs::path& archive,
+                                fs::path* root) {
+    const fs::path unpacked = fs::path(AbsolutePath(UpdateWorkDir(config))) / "files";
+    std::error_code ignored;
+    fs::remove_all(unpacked, ignored);
+    fs::create_directory(unpacked, ignored);
+    task.SetStatus("Unpacking the update");
+    const std::string failure = Unpack(task, AbsolutePath(archive.string()), unpacked.string());
+    if (!failure.empty()) return failure;
     RemoveLinks(unpacked);
-    const fs::path root = FindRoot(config, unpacked);
-    if (root.empty()) return "The update did not contain the game's program, so nothing was changed.";
+    *root = FindRoot(config, unpacked);
+    return root->empty() ? "The update did not contain the game's program, so nothing was changed." : "";
+}
+
+static std::string InstallUnpacked(Task& task, const UpdaterConfig& config, const std::string& version,
+                                   const fs::path& root, InstallResult& result) {
     if (task.cancel) return "Cancelled.";
     task.SetStatus("Installing the files");
     task.done = 0;
@@ -188,15 +199,12 @@ std::string InstallUpdateArchive(Task& task, const UpdaterConfig& config, const 
     if (result) *result = outcome;
     std::string failure = MakeUpdateWorkDir(config);
     if (!failure.empty()) return failure;
-    const fs::path work = AbsolutePath(UpdateWorkDir(config)), unpacked = work / "files";
+    fs::path root;
+    failure = UnpackUpdateArchive(task, config, archive, &root);
+    if (failure.empty()) failure = InstallUnpacked(task, config, version, root, outcome);
+    const fs::path work = AbsolutePath(UpdateWorkDir(config));
     std::error_code ignored;
-    fs::remove_all(unpacked, ignored);
-    fs::create_directory(unpacked, ignored);
-    task.SetStatus("Unpacking the update");
-    failure = Unpack(task, AbsolutePath(archive.string()), unpacked.string());
-    if (failure.empty()) failure = InstallUnpacked(task, config, version, unpacked, outcome);
-    fs::remove_all(failure.empty() ? work : unpacked,
-                   ignored); // a download that failed to install can be used again
+    fs::remove_all(failure.empty() ? work : work / "files", ignored); // a download can be used again
     if (result) *result = outcome;
     return failure;
 }

@@ -18,6 +18,11 @@ KeepList UpdateKeepList(const UpdaterConfig& config);
 
 std::string InstallFailureText(const InstallFilesResult& result);
 
+// Unpacks into "files" of the work folder, which is made already, and finds the folder in it that holds the
+// program. Answers a sentence when that fails; either way the caller removes "files".
+std::string UnpackUpdateArchive(Task& task, const UpdaterConfig& config, const std::filesystem::path& archive,
+                                std::filesystem::path* root);
+
 // A task's body. `archive` may lie in the work folder.
 std::string InstallUpdateArchive(Task& task, const UpdaterConfig& config, const std::string& version,
                                  const std::filesystem::path& archive, InstallResult* result);

@@ -7,6 +7,7 @@ namespace cvf {
 
 struct UpdaterConfig {
     std::string repo; // "owner/name"
+    std::string current_version;
     std::string install_dir;
     std::string program_name; // of the program in that folder; may be empty
     std::string files_list = "update-files.txt";

@@ -1,5 +1,6 @@
 // The player has changed a file that 1.1 no longer ships and one that it still has, and keeps saves in the
 // folder. What every step led to stands in steps.txt.
+#include "updates/files_check.h"
 #include "updates/install_archive.h"
 
 #include "launcher_updates/disk_faults.h"
@@ -140,10 +141,11 @@ TEST(Transaction, RefusesWhatDoesNotFitItsListAndForeignWorkFolders) {
     player.archive = player.temp.path / "missing.zip";
     EXPECT_EQ(player.Install(), "Could not unpack the update: install unzip with your package manager.");
     fs::remove_all(player.config.work_dir);
-    fs::create_directory_symlink(player.original, player.config.work_dir);
+    fs::create_directory_symlink(player.temp.path / "foreign", player.config.work_dir);
+    write_file(player.temp.path / "foreign/files/x", "not ours");
     EXPECT_NE(player.Install(), "");
+    EXPECT_TRUE(fs::exists(player.temp.path / "foreign/files/x"));
     EXPECT_EQ(ReadTree(player.folder), player.before);
-    EXPECT_EQ(ReadTree(player.original), player.before);
 }
 
 TEST(Transaction, UndoesAllWhenAStepFails) {
@@ -193,6 +195,50 @@ TEST(Transaction, LosesNothingWhenTheLauncherIsKilled) {
     }
     EXPECT_GT(old, 15);
     EXPECT_GT(updated, 5);
+}
+
+TEST(Transaction, PutsBackWhatIsMissing) {
+    Player player;
+    player.Restore();
+    ASSERT_EQ(player.Install(), "");
+    player.config.current_version = "1.1";
+    player.config.state_file = (player.temp.path / "state/checked").string();
+    int fetched = 0;
+    const FetchArchive fetch = [&](Task&, const std::string& version, fs::path* archive) {
+        EXPECT_EQ(version, "1.1");
+        fetched++;
+        *archive = player.archive;
+        return std::string();
+    };
+    Task task;
+    FilesCheckResult result;
+    const auto check = [&] { return CheckProgramFiles(task, player.config, fetch, &result); };
+    fs::remove(player.folder / "data/tracks");
+    write_file(player.folder / "game", "damaged");
+    EXPECT_EQ(check(), "");
+    EXPECT_TRUE(result.repaired);
+    EXPECT_EQ(result.installed, 2u);
+    EXPECT_EQ(result.message, "Every file of version 1.1 is in place again.");
+    EXPECT_EQ(ReadTree(player.folder), player.after);
+
+    fs::remove(player.folder / "data/tracks"); // known to be whole until the list changes
+    EXPECT_EQ(check(), "");
+    EXPECT_EQ(fetched, 1);
+    fs::remove(player.config.state_file);
+    ASSERT_EQ(Shell("cd '" + player.temp.path.string() +
+                    "' && rm -f game-1.1/data/tracks && bsdtar --format zip -cf less.zip game-1.1"),
+              0);
+    player.archive = player.temp.path / "less.zip";
+    fs::remove(player.folder / "data/cars");
+    EXPECT_EQ(check(), "");
+    EXPECT_EQ(result.installed, 1u);
+    EXPECT_EQ(result.message,
+              "1 file of version 1.1 is missing or damaged, and its release does not have it.");
+
+    fs::remove(player.config.state_file);
+    player.config.current_version = "1.2";
+    EXPECT_EQ(check(), "");
+    EXPECT_EQ(fetched, 2);
 }
 
 TEST(Transaction, StartsTheNewVersionOfTheRunningProgram) {
