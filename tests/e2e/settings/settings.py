@@ -34,7 +34,7 @@ class Run:
         folder = out / self.name.replace(" ", "_")
         shutil.copytree(source, folder, copy_function=os.link, symlinks=True,
                         ignore=shutil.ignore_patterns("*.toml", "*.mcd", "*.ini", "overlay_toolchain", "Pindle*"))
-        shutil.copy(program, folder / "game")
+        os.link(program, folder / "game")  # a copy could still be open for writing in another start's child
         (folder / "game.toml").write_text((source / "game.toml").read_text() + self.game)
         (folder / "settings.toml").write_text(self.settings)
         (folder / "script").write_text("\n".join(self.script) + "\n")
