@@ -31,16 +31,29 @@ def start(log, *words, **variables):
 def play():
     """The log of a run in which Start is pressed for a while."""
     script = out / "script"
-    script.write_text(f"0 pads 1\n2000 button 0 {START} 1\n2500 button 0 {START} 0\n")
+    script.write_text("0 pads 1\n")
     process = start("run.txt", "--renderer", "software", LD_PRELOAD=str(rig), HOST_RIG_SCRIPT=str(script), **SWITCHES)
+
+    def then(step):
+        with open(script, "a") as steps:
+            steps.write(f"0 {step}\n")
+
+    def wait_for(*marks):
+        while not all(mark in (out / "run.txt").read_text() for mark in marks):
+            if process.poll() is not None or time.monotonic() > end:
+                fail(f"the diagnostics never came: {marks}")
+            time.sleep(0.2)
+
     try:
         end = time.monotonic() + 120
-        while not all(mark in (out / "run.txt").read_text() for mark in ("[BENCH]", "edge=↑", "runtime cadence")):
-            if process.poll() is not None or time.monotonic() > end:
-                fail("the diagnostics never came")
-            time.sleep(0.2)
-        with open(script, "a") as steps:
-            steps.write("0 quit\n")
+        wait_for("start-consumer")
+        time.sleep(1)
+        then(f"button 0 {START} 1")
+        wait_for("edge=↓")
+        time.sleep(0.5)
+        then(f"button 0 {START} 0")
+        wait_for("[BENCH]", "edge=↑", "runtime cadence")
+        then("quit")
         if process.wait(60):
             fail(f"status {process.returncode}")
     finally:
