@@ -239,7 +239,9 @@ bool App::Launch(int index) {
         dash::ShowMessage("The game's settings could not be written; it starts with the ones it had.", true);
     switch (process.Start(GameStart(game, options.test_play >= 0), index)) {
     case GameProcess::Started::AlreadyRunning:
-        dash::ShowMessage(std::string(game.title) + " is already running.", false);
+        dash::ShowMessage(GameRunning() ? std::string(game.title) + " is already running."
+                                        : "Please wait until your saves are in place.",
+                          false);
         return false;
     case GameProcess::Started::Failed:
         dash::ShowMessage(std::string(game.title) + " could not be started.", true);

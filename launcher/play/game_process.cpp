@@ -39,7 +39,7 @@ static int64_t Milliseconds() {
 GameProcess::GameProcess() {
     std::error_code ignored;
     std::filesystem::create_directories(DataRoot(), ignored);
-    lock = open((DataRoot() + "/playing.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    lock = open(PlayingLock().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     LookForOthers();
 }
 

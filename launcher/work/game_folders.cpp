@@ -30,6 +30,7 @@ std::string DataRoot() {
 }
 
 std::string CacheDir() { return DataRoot() + "/cache"; }
+std::string PlayingLock() { return DataRoot() + "/playing.lock"; }
 std::string LauncherSettingsPath() { return DataRoot() + "/" + Hub().id + ".txt"; }
 std::string GameDir(const GameInfo& game) { return DataRoot() + "/games/" + game.id; }
 std::string GameFilesDir(const GameInfo& game) { return GameDir(game) + "/game"; }

@@ -12,6 +12,7 @@ std::string LauncherDir();  // of the running program
 std::string UserDataHome(); // $XDG_DATA_HOME, else ~/.local/share
 std::string DataRoot();     // below it, of this product; fixed at the first call
 std::string CacheDir();
+std::string PlayingLock(); // a file, locked while a game runs or saves are exchanged
 std::string LauncherSettingsPath();
 
 std::string GameDir(const GameInfo& game);

@@ -1,0 +1,220 @@
+#include "saves/save_backups.h"
+
+#include "saves/save_archive.h"
+#include "work/files.h"
+#include "work/game_folders.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <ctime>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace cvf::hub {
+
+namespace fs = std::filesystem;
+
+static const char* const running_text =
+    "The game is running, so nothing was changed. Close it and try again.";
+
+static PathFilter SavesOf(const GameInfo& game) {
+    const fs::path settings = fs::path(GameSettingsPath(game)).filename();
+    return [settings](const fs::path& path) { return *path.begin() != "cache" && *path.begin() != settings; };
+}
+
+static void SyncFolder(const fs::path& folder) {
+    const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (file < 0) return;
+    fsync(file);
+    close(file);
+}
+
+// A game that was started without the launcher locks its memory cards only.
+static bool InUse(const fs::path& save) {
+    const int file = open(save.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    const bool locked = flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    close(file);
+    return locked;
+}
+
+// While it is held, no game runs and none starts. The file is empty then, so that launchers see no game in
+// it.
+class NoGameRuns {
+  public:
+    explicit NoGameRuns(const GameInfo& game)
+        : lock(open(PlayingLock().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+        for (int tries = 0; tries < 10 && !held; tries++) { // launchers look at it, each for an instant
+            if (tries > 0) usleep(2000);
+            held = lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
+        }
+        if (held && ftruncate(lock, 0) != 0) held = false;
+        const fs::path folder = UserDataDir(game);
+        for (const fs::path& path : FilesBelow(folder, SavesOf(game)).value_or(std::vector<fs::path>()))
+            if (InUse(folder / path)) held = false;
+    }
+    ~NoGameRuns() {
+        if (lock >= 0) close(lock);
+    }
+    NoGameRuns(const NoGameRuns&) = delete;
+
+    explicit operator bool() const { return held; }
+
+  private:
+    int lock;
+    bool held = false;
+};
+
+bool HasSaves(const GameInfo& game) {
+    const fs::path settings = GameSettingsPath(game);
+    std::error_code error;
+    for (fs::directory_iterator each(UserDataDir(game), error), end; !error && each != end;
+         each.increment(error))
+        if (each->path().filename() != settings.filename()) return true;
+    return false;
+}
+
+// From the end of the name, _2024-05-06_12-30-45; other names stand for themselves.
+static std::string BackupLabel(const std::string& stem) {
+    static const char* const months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                         "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    const size_t line = stem.rfind('_');
+    int year, month, day;
+    if (line == std::string::npos || line < 11 || stem.size() < line + 6) return stem;
+    if (std::sscanf(stem.substr(line - 10, 10).c_str(), "%d-%d-%d", &year, &month, &day) != 3) return stem;
+    if (month < 1 || month > 12) return stem;
+    return fmt::format("{} {} {}  {}:{}", day, months[month - 1], year, stem.substr(line + 1, 2),
+                       stem.substr(line + 4, 2));
+}
+
+std::vector<BackupEntry> ListSaveBackups(const GameInfo& game) {
+    std::vector<BackupEntry> backups;
+    std::error_code error, ignored;
+    for (fs::directory_iterator each(SaveBackupsDir(game), error), end; !error && each != end;
+         each.increment(error)) {
+        const fs::path& path = each->path();
+        if (path.extension() != ".zip" || !each->is_regular_file(ignored)) continue;
+        backups.push_back(
+            {path.string(), BackupLabel(path.stem().string()), (uint64_t)FileSize(path.string())});
+    }
+    std::ranges::sort(backups, std::greater(), &BackupEntry::path);
+    return backups;
+}
+
+// Launchers that were killed leave their unfinished backups.
+static void RemoveLeftovers(const fs::path& folder) {
+    std::error_code error, ignored;
+    const auto old = fs::file_time_type::clock::now() - std::chrono::hours(1);
+    for (fs::directory_iterator each(folder, error), end; !error && each != end; each.increment(error))
+        if (each->path().extension() == ".part" && each->last_write_time(ignored) < old)
+            fs::remove(each->path(), ignored);
+}
+
+// Under the time, or the next second that has no backup yet.
+static bool NameAfterTime(const std::string& part, const std::string& start) {
+    for (std::time_t moment = std::time(nullptr);; moment++) {
+        std::tm local = {};
+        char text[40];
+        localtime_r(&moment, &local);
+        std::strftime(text, sizeof(text), "%Y-%m-%d_%H-%M-%S", &local);
+        const std::string to = start + "_" + text + ".zip";
+        if (renameat2(AT_FDCWD, part.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+        const int reason = errno;
+        if (reason == EINVAL && FileSize(to) < 0) return RenameFile(part, to); // this disk can't look itself
+        if (reason != EEXIST && reason != EINVAL) return false;
+    }
+}
+
+static bool WriteBackup(const GameInfo& game, const std::string& folder) {
+    const auto saves = FilesBelow(UserDataDir(game), SavesOf(game));
+    std::string part = folder + "/" + game.id + "_XXXXXX.part";
+    const int file = saves ? mkostemps(part.data(), 5, O_CLOEXEC) : -1;
+    if (file < 0) return false;
+    const bool written = WriteZip(file, UserDataDir(game), *saves) && fsync(file) == 0;
+    const bool whole = close(file) == 0 && written && NameAfterTime(part, folder + "/" + game.id);
+    if (!whole) RemoveFile(part);
+    return whole;
+}
+
+std::string MakeSaveBackup(Task& task, const GameInfo& game) {
+    if (!HasSaves(game)) return "There are no saves to back up yet.";
+    task.SetStatus("Backing up your saves");
+    const std::string folder = SaveBackupsDir(game);
+    std::error_code ignored;
+    fs::create_directories(folder, ignored);
+    RemoveLeftovers(folder);
+    if (!WriteBackup(game, folder)) return "The backup could not be written.";
+    SyncFolder(folder);
+    return "";
+}
+
+// File by file, each of them the old or the new one at any moment.
+static bool MoveFiles(const fs::path& from, const fs::path& to) {
+    const auto paths = FilesBelow(from, [](const fs::path&) { return true; });
+    if (!paths) return false;
+    for (const fs::path& path : *paths) {
+        const fs::path target = to / path;
+        std::error_code ignored;
+        fs::create_directories(target.parent_path(), ignored);
+        if (!RenameFile((from / path).string(), target.string())) return false;
+        SyncFolder(target.parent_path());
+    }
+    return true;
+}
+
+static bool Restore(const GameInfo& game, const std::string& backup) {
+    std::error_code error, ignored;
+    fs::create_directories(UserDataDir(game), ignored);
+    const fs::path saves =
+        fs::canonical(UserDataDir(game), error); // the player may keep them on another disk
+    if (error) return false;
+    const fs::path unpacked = saves.string() + ".restoring";
+    fs::remove_all(unpacked, ignored);
+    const bool restored = fs::create_directory(unpacked, ignored) &&
+                          UnpackArchive(backup, unpacked, SavesOf(game)) && MoveFiles(unpacked, saves);
+    fs::remove_all(unpacked, ignored);
+    return restored;
+}
+
+std::string RestoreSaveBackup(Task& task, const GameInfo& game, const std::string& backup) {
+    const NoGameRuns no_game_runs(game);
+    if (!no_game_runs) return running_text;
+    const std::string failure = HasSaves(game) ? MakeSaveBackup(task, game) : "";
+    if (!failure.empty())
+        return "Your current saves could not be backed up first, so nothing was changed. " + failure;
+    task.SetStatus("Restoring the backup");
+    return Restore(game, backup) ? "" : "The backup could not be restored.";
+}
+
+std::string DeleteSaves(Task& task, const GameInfo& game) {
+    if (!HasSaves(game)) return "There are no saves to delete.";
+    const NoGameRuns no_game_runs(game);
+    if (!no_game_runs) return running_text;
+    const std::string failure = MakeSaveBackup(task, game);
+    if (!failure.empty())
+        return "Your saves could not be backed up first, so nothing was deleted. " + failure;
+    task.SetStatus("Deleting your saves");
+    const PathFilter is_save = SavesOf(game);
+    std::vector<fs::path> saves;
+    std::error_code error;
+    for (fs::directory_iterator each(UserDataDir(game), error), end; !error && each != end;
+         each.increment(error))
+        if (is_save(each->path().filename())) saves.push_back(each->path());
+    for (const fs::path& save : saves)
+        if (!error) fs::remove_all(save, error);
+    return error ? "Some saves could not be deleted (is the game running?)." : "";
+}
+
+std::string RemoveGameFiles(Task& task, const GameInfo& game) {
+    const NoGameRuns no_game_runs(game);
+    if (!no_game_runs) return running_text;
+    task.SetStatus(std::string("Removing ") + game.title);
+    std::error_code error;
+    fs::remove_all(GameDir(game), error);
+    return error ? "Some files could not be removed (is the game running?)." : "";
+}
+
+} // namespace cvf::hub

@@ -1,0 +1,169 @@
+// Backups of saves: what they hold, what comes back, and what may never be lost. Python and tar are the
+// judges.
+#include "play/game_process.h"
+#include "saves/save_backups.h"
+#include "work/game_folders.h"
+
+#include "support/temp_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using namespace cvf::hub;
+namespace fs = std::filesystem;
+
+struct SaveBackups : testing::Test {
+    SaveBackups() {
+        setenv("XDG_DATA_HOME", home.path.c_str(), 1);
+        SetHub(PindleDashmire());
+        game = &Catalog().at(0);
+        saves = "pindle_dashmire/saves/" + std::string(game->id) + "/";
+        settings = saves + game->id + ".toml";
+    }
+    // In the folder of saves; the words are paths, the home folder among them as $H.
+    bool Shell(const std::string& command) {
+        setenv("H", home.path.c_str(), 1);
+        return std::system(("cd " + UserDataDir(*game) + " && " + command).c_str()) == 0;
+    }
+    std::string Newest() { return ListSaveBackups(*game).at(0).path; }
+    bool Has(const std::string& path) { return fs::exists(home.path / path); }
+
+    TempFolder home;
+    const GameInfo* game;
+    std::string saves, settings;
+    cvf::Task task;
+};
+
+TEST_F(SaveBackups, AreZipsThatBringTheSavesBackAndLeaveTheSettings) {
+    EXPECT_EQ(MakeSaveBackup(task, *game), "There are no saves to back up yet.");
+    home.write(settings, "old");
+    EXPECT_EQ(MakeSaveBackup(task, *game), "There are no saves to back up yet.");
+    EXPECT_EQ(DeleteSaves(task, *game), "There are no saves to delete.");
+    home.write(saves + "card1.mcd", "one");
+    home.write(saves + "more/cache/k\xC3\xA4rt.mcd", "two");
+    home.write(saves + "cache/shader", "big");
+    ASSERT_EQ(MakeSaveBackup(task, *game), "");
+    ASSERT_EQ(MakeSaveBackup(task, *game), ""); // in the same second
+    ASSERT_EQ(ListSaveBackups(*game).size(), 2u);
+    const std::string backup = Newest();
+    EXPECT_TRUE(
+        Shell("python3 -c \"import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); assert z.testzip() "
+              "is None; assert sorted(z.namelist()) == ['card1.mcd', 'more/cache/k\\xe4rt.mcd'], "
+              "z.namelist()\" '" +
+              backup + "'"));
+
+    home.write(settings, "new");
+    ASSERT_EQ(DeleteSaves(task, *game), "");
+    EXPECT_FALSE(Has(saves + "card1.mcd") || Has(saves + "more"));
+    EXPECT_TRUE(Has(saves + "cache/shader"));
+    EXPECT_EQ(ListSaveBackups(*game).size(), 3u);
+    home.write(saves + "card2.mcd", "later");
+    ASSERT_EQ(RestoreSaveBackup(task, *game, backup), "");
+    EXPECT_EQ(home.read(saves + "card1.mcd"), "one");
+    EXPECT_EQ(home.read(saves + "more/cache/k\xC3\xA4rt.mcd"), "two");
+    EXPECT_EQ(home.read(saves + "card2.mcd"), "later");
+    EXPECT_EQ(home.read(settings), "new");
+}
+
+TEST_F(SaveBackups, OfEarlierVersionsAreTars) {
+    home.write(saves + "card1.mcd", "old");
+    home.write(settings, "old");
+    ASSERT_TRUE(Shell("tar -a -c -f $H/old.zip -C . --exclude cache ."));
+    home.write(saves + "card1.mcd", "new");
+    home.write(settings, "new");
+    ASSERT_EQ(RestoreSaveBackup(task, *game, home.path / "old.zip"), "");
+    EXPECT_EQ(home.read(saves + "card1.mcd"), "old");
+    EXPECT_EQ(home.read(settings), "new");
+}
+
+TEST_F(SaveBackups, ThatAreDamagedOrLeadOutChangeNothing) {
+    home.write(saves + "card1.mcd", "mine");
+    const std::string python =
+        "python3 -c \"import os, zipfile; z = zipfile.ZipFile(os.environ['H'] + '/bad.zip', "
+        "'w'); z.writestr('card1.mcd', 'bad'); ";
+    const std::string cases[] = {
+        python + "z.writestr('../evil', 'bad'); z.close()\"",
+        python + "z.writestr('/tmp/../' + os.environ['H'] + '/evil', 'bad'); z.close()\"",
+        python + "z.close()\" && head -c 60 $H/bad.zip > $H/cut && mv $H/cut $H/bad.zip",
+        python + "z.close()\" && sed -i 's/bad/BAD/' $H/bad.zip", // the checksum tells
+        "mkdir $H/t && echo bad > $H/t/card1.mcd && ln -s / $H/t/link && tar -cf $H/bad.zip -C $H/t .",
+        "rm $H/t/link && tar -cf - -C $H/t . | head -c 1536 > $H/bad.zip", // just after a file
+        "head -c 10240 /dev/zero > $H/bad.zip",
+        ": > $H/bad.zip",
+        "rm $H/bad.zip",
+    };
+    for (const std::string& command : cases) {
+        ASSERT_TRUE(Shell(command)) << command;
+        EXPECT_EQ(RestoreSaveBackup(task, *game, home.path / "bad.zip"), "The backup could not be restored.")
+            << command;
+        EXPECT_EQ(home.read(saves + "card1.mcd"), "mine") << command;
+        EXPECT_FALSE(Has("evil") || Has("pindle_dashmire/saves/evil")) << command;
+    }
+}
+
+TEST_F(SaveBackups, AreListedByTheirTime) {
+    const std::string folder = "pindle_dashmire/save-backups/" + std::string(game->id) + "/";
+    EXPECT_TRUE(ListSaveBackups(*game).empty());
+    for (const char* name :
+         {"a_2024-05-06_12-30-45.zip", "a_2024-13-06_12-30-45.zip", "a_2023-12-31_09-05-00.zip", "Mine.zip",
+          "a_2024-05-06_12.zip", "x.ZIP", "a_abc.part"})
+        home.write(folder + name, "12345");
+    std::string labels;
+    for (const BackupEntry& each : ListSaveBackups(*game)) {
+        labels += each.label + "\n";
+        EXPECT_EQ(each.size, 5u);
+    }
+    EXPECT_EQ(labels,
+              "a_2024-13-06_12-30-45\na_2024-05-06_12\n6 May 2024  12:30\n31 Dec 2023  09:05\nMine\n");
+}
+
+TEST_F(SaveBackups, StayAsTheyAreWhileAGameRuns) {
+    home.write(saves + "card1.mcd", "mine");
+    ASSERT_EQ(MakeSaveBackup(task, *game), "");
+    GameProcess process;
+    cvf::ProgramStart start;
+    start.arguments = {"/bin/sh", "-c", "until [ -e ended ]; do sleep 0.05; done"};
+    start.folder = home.path.string();
+    ASSERT_EQ(process.Start(start, 0), GameProcess::Started::Yes);
+    const std::string refused = "The game is running, so nothing was changed. Close it and try again.";
+    EXPECT_EQ(RestoreSaveBackup(task, *game, Newest()), refused);
+    EXPECT_EQ(DeleteSaves(task, *game), refused);
+    EXPECT_EQ(RemoveGameFiles(task, *game), refused);
+    EXPECT_EQ(MakeSaveBackup(task, *game), "");
+    EXPECT_EQ(home.read(saves + "card1.mcd"), "mine");
+    home.write("ended", "");
+    for (std::string failure; !process.Poll(&failure);) usleep(10000);
+    EXPECT_EQ(DeleteSaves(task, *game), "");
+}
+
+TEST_F(SaveBackups, LeaveWholeCardsWhenTheyAreKilled) {
+    const std::string contents[] = {std::string(131072, 'a'), std::string(131072, 'b')};
+    for (int i = 0; i < 2; i++) {
+        for (const char* card : {"card1.mcd", "card2.mcd"}) home.write(saves + card, contents[i]);
+        ASSERT_EQ(MakeSaveBackup(task, *game), "");
+        fs::rename(Newest(), home.path / std::to_string(i));
+    }
+    for (int i = 0; i < 200; i++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            RestoreSaveBackup(task, *game, home.path / std::to_string(i % 2));
+            _exit(0);
+        }
+        usleep((useconds_t)i * 60);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        for (const char* card : {"card1.mcd", "card2.mcd"}) {
+            const std::string now = home.read(saves + card);
+            ASSERT_TRUE(now == contents[0] || now == contents[1]) << card << " after kill " << i;
+        }
+        fs::remove_all(SaveBackupsDir(*game));
+    }
+    EXPECT_EQ(RestoreSaveBackup(task, *game, home.path / "0"), ""); // whatever the killed ones left
+    EXPECT_EQ(home.read(saves + "card2.mcd"), contents[0]);
+}
