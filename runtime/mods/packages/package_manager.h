@@ -15,6 +15,8 @@ struct ModFeatureSelection {
     std::map<std::string, std::string> resources; // resource -> path
 };
 
+struct ModPlan; // mods/packages/plan.h
+
 namespace VantrelV4 {
 
 // `enabled` and `values` count for a package that names no features, `features` for one that does.
@@ -42,6 +44,11 @@ class ModPackageManager {
 
     const ModPackage* find_package(const std::string& id, const std::string& version) const;
     std::vector<std::string> inactive_selections() const; // chosen packages that aren't there
+
+    // What the selection means for this game. A fingerprint is the image's SHA-256 in lower-case digits, or
+    // empty.
+    ModPlan resolve(const std::string& game_id, const std::string& exe_fingerprint,
+                    const std::string& disc_fingerprint) const;
 
     std::filesystem::path mods_root;
     std::vector<std::string> catalog_warnings;
