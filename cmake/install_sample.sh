@@ -3,7 +3,7 @@
 install_sample() {
   local build=$1 game=$2/pindle_dashmire/games/pindle_dashmire
   mkdir -p "$game/usa" "$game/game"
-  cp -ruL "$build/bin/." "$game/usa/"
+  cp -ru "$build/launcher_package/share/games/pindle_dashmire/usa/." "$game/usa/"
   if [ -e "$game/game/disc.txt" ] && ! grep -qx sample.cue "$game/game/disc.txt"; then return; fi
   if grep -q '^discs\? =' "$build/bin/game.toml"; then return; fi
   cp -u "$build"/sample/sample.*.bin "$build/sample/sample.cue" "$game/game/"

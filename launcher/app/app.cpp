@@ -49,6 +49,7 @@ void App::Init() {
     if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
     if (IsGame(options.test_install)) Install(options.test_install, AbsolutePath(options.test_install_path));
     if (IsGame(options.test_download)) CheckGameUpdates(games[(size_t)options.test_download]->jobs);
+    if (!IsGame(options.test_download)) UpdatePrograms();
     OpenFirstPage();
     dash::RestartSlideIn();
 }
@@ -149,6 +150,48 @@ void App::Install(int game, const std::string& disc_image) {
     StartInstall(Catalog()[(size_t)game], disc_image, games[(size_t)game]->jobs);
 }
 
+bool App::MayRemove(int game) const {
+    if (GameRunning())
+        dash::ShowMessage("Please end the game first.", false);
+    else if (JobRuns(game))
+        dash::ShowMessage("Please wait until " + games[(size_t)game]->jobs.task.Status() + " finishes.",
+                          false);
+    return !GameRunning() && !JobRuns(game);
+}
+
+// Much may happen until the player answers.
+void App::RemoveGame(int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    if (!MayRemove(index)) return;
+    dash::Confirm(
+        "Remove " + std::string(game.title) + "?",
+        "The game is deleted from this PC, with its mods and key bindings. Your saves and backups are kept.",
+        "Remove", [this, index, &game] {
+            if (!MayRemove(index)) return;
+            StartRemoval(game, games[(size_t)index]->jobs);
+            OpenGamePage(index);
+        });
+}
+
+// A new launcher brings new programs. Without "auto_update" they wait until the player wants to play.
+void App::UpdatePrograms() {
+    if (GameRunning() || !settings->GetBool("auto_update", true)) return;
+    for (int i = 0; i < GameCount(); i++) {
+        const GameInfo& game = Catalog()[(size_t)i];
+        const DiscVariant* disc = games[(size_t)i]->disc.variant;
+        if (disc && !JobRuns(i) && CompareGameProgram(game, *disc) != ProgramState::Current)
+            StartProgramUpdate(game, *disc, games[(size_t)i]->jobs);
+    }
+}
+
+bool App::BringProgram(int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    const DiscVariant* disc = ReadInstalledDisc(game).variant;
+    const std::string failure = disc && !GameRunning() ? BringGameProgram(game, *disc) : "";
+    if (!failure.empty()) dash::ShowMessage(failure, true);
+    return failure.empty();
+}
+
 void App::DropFile(const std::string& path) {
     if (page != Page::Install || dash::ModalOpen()) return;
     Install(current_game, path);
@@ -192,6 +235,24 @@ void App::PrimaryAction(int index) {
 }
 
 void App::Play(int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    const DiscVariant* disc = ReadInstalledDisc(game).variant;
+    if (GameRunning() || !disc || settings->GetBool("auto_update", true) ||
+        CompareGameProgram(game, *disc) != ProgramState::Differs)
+        return PlayWithNote(index);
+    OpenGamePage(index);
+    dash::Confirm2(
+        "Update the game?",
+        "The launcher has another version of the game program than the one that is installed. Your saves and "
+        "settings stay.",
+        "Update and play",
+        [this, index] {
+            if (BringProgram(index)) PlayWithNote(index);
+        },
+        "Play without updating", [this, index] { PlayWithNote(index); });
+}
+
+void App::PlayWithNote(int index) {
     if (settings->GetBool("return_note_seen", false) || GameRunning()) {
         Launch(index);
         return;
@@ -227,11 +288,9 @@ bool App::Launch(int index) {
         return false;
     }
     if (const DiscVariant* disc = ReadInstalledDisc(game).variant) {
-        const std::string failure = BringGameProgram(game, *disc);
-        if (!failure.empty()) {
-            dash::ShowMessage(failure, true);
-            return false;
-        }
+        const bool wanted = settings->GetBool("auto_update", true) ||
+                            CompareGameProgram(game, *disc) == ProgramState::Missing;
+        if (wanted && !BringProgram(index)) return false;
     }
     std::error_code ignored;
     std::filesystem::create_directories(UserDataDir(game), ignored);

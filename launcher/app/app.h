@@ -54,6 +54,7 @@ class App {
     void OpenProjects();
 
     void Install(int game, const std::string& disc_image);
+    void RemoveGame(int game);              // asks first; refused while a game or its job runs
     void DropFile(const std::string& path); // a disc image, on the install page
     bool Exit();                            // false: it asks first, because an installation would be lost
 
@@ -92,6 +93,10 @@ class App {
     void Open(Page which);
     void OpenFirstPage();
     bool IsBusy() const;
+    bool MayRemove(int game) const;
+    bool BringProgram(int game); // of the installed disc; false: the player was told why not
+    void UpdatePrograms();
+    void PlayWithNote(int game);
     bool TellTestResult(int game, const char* file_name); // once its job has ended
     void PollGame();
     void PollJobs();

@@ -1,6 +1,7 @@
 #include "install/disc_install.h"
 
 #include "install/disc_images.h"
+#include "install/install_lock.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
@@ -9,7 +10,6 @@
 #include "disc/disc_image.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -180,20 +180,6 @@ static bool ExchangeFolders(const std::string& made, const std::string& place) {
     return RenameFile(old, made);
 }
 
-// Held while a launcher writes beside the game's folder: two may run at once.
-struct InstallLock {
-    explicit InstallLock(const std::string& path)
-        : file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644)),
-          held(file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0) {}
-    ~InstallLock() {
-        if (file >= 0) close(file);
-    }
-    InstallLock(const InstallLock&) = delete;
-
-    const int file;
-    const bool held;
-};
-
 std::string InstallPsxDisc(Task& task, const GameInfo& game, const std::string& picked,
                            const std::string& game_files) {
     DiscCopy copy;
@@ -204,8 +190,8 @@ std::string InstallPsxDisc(Task& task, const GameInfo& game, const std::string& 
     const std::string made = game_files + ".part";
     fs::create_directories(fs::path(game_files).parent_path(), error);
     if (error) return "The game folder could not be made: " + error.message();
-    const InstallLock lock(game_files + ".lock");
-    if (lock.file >= 0 && !lock.held) return "Another launcher is installing this game. Please wait for it.";
+    const InstallLock lock(game_files);
+    if (lock.HeldByAnother()) return another_launcher_installs;
     fs::remove_all(made, ignored); // of an attempt that was cut off
     fs::create_directories(made, error);
     if (error) return "The game folder could not be made: " + error.message();

@@ -2,27 +2,43 @@
 
 #include "install/disc_install.h"
 #include "install/game_program.h"
+#include "install/remove_game.h"
 #include "work/game_folders.h"
 
+#include <functional>
 #include <utility>
 
 namespace cvf::hub {
 
-void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs) {
+static void StartJob(GameJobs& jobs, GameJobKind kind, const std::string& status,
+                     std::function<std::string(Task&)> body) {
     if (jobs.task.state == Running) return;
-    jobs.kind = GameJobKind::Install;
+    jobs.kind = kind;
     jobs.message.clear();
     jobs.error = false;
-    const bool started =
-        jobs.task.Start("Checking the disc image", [&game, path, folder = GameFilesDir(game)](Task& task) {
-            const std::string failure = InstallPsxDisc(task, game, path, folder);
-            const DiscVariant* disc = ReadInstalledDisc(game).variant;
-            return failure.empty() && disc ? BringGameProgram(game, *disc) : failure;
-        });
-    if (started) return;
+    if (jobs.task.Start(status, std::move(body))) return;
     jobs.kind = GameJobKind::None;
-    jobs.message = "The installation could not be started.";
+    jobs.message = status + " could not be started.";
     jobs.error = true;
+}
+
+void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs) {
+    StartJob(jobs, GameJobKind::Install, "Checking the disc image",
+             [&game, path, folder = GameFilesDir(game)](Task& task) {
+                 const std::string failure = InstallPsxDisc(task, game, path, folder);
+                 const DiscVariant* disc = ReadInstalledDisc(game).variant;
+                 return failure.empty() && disc ? BringGameProgram(game, *disc) : failure;
+             });
+}
+
+void StartProgramUpdate(const GameInfo& game, const DiscVariant& variant, GameJobs& jobs) {
+    StartJob(jobs, GameJobKind::ProgramUpdate, "Updating the game",
+             [&game, &variant](Task&) { return BringGameProgram(game, variant); });
+}
+
+void StartRemoval(const GameInfo& game, GameJobs& jobs) {
+    StartJob(jobs, GameJobKind::Removal, "Removing " + std::string(game.title),
+             [&game](Task&) { return RemoveInstalledGame(game); });
 }
 
 bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
@@ -37,6 +53,8 @@ bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
         jobs.message = "Cancelled.";
     else if (kind == GameJobKind::Install)
         jobs.message = "Installed. Your copy of " + std::string(game.title) + " is ready to play.";
+    else if (kind == GameJobKind::Removal)
+        jobs.message = "Done.";
     return true;
 }
 

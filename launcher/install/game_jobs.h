@@ -8,7 +8,7 @@
 
 namespace cvf::hub {
 
-enum class GameJobKind : int32_t { None, Download, UpdateCheck, Install };
+enum class GameJobKind : int32_t { None, Download, UpdateCheck, Install, ProgramUpdate, Removal };
 
 struct GameJobs {
     GameJobKind kind = GameJobKind::None;
@@ -18,8 +18,10 @@ struct GameJobs {
     Task task;                     // last: its thread ends before the rest does
 };
 
-// Installs the disc image that the player chose; refused while a job runs.
-void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs);
+// Each is refused while a job runs, and none may begin while the game does.
+void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs); // the player's disc image
+void StartProgramUpdate(const GameInfo& game, const DiscVariant& variant, GameJobs& jobs);
+void StartRemoval(const GameInfo& game, GameJobs& jobs);
 
 // Takes the outcome of a job that has ended; true then.
 bool PollGameJob(const GameInfo& game, GameJobs& jobs);

@@ -1,5 +1,6 @@
 #include "install/game_program.h"
 
+#include "install/install_lock.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
@@ -69,15 +70,35 @@ static std::string CopyProgramFile(const std::string& from, const std::string& t
     return failure;
 }
 
+static bool IsInPlace(const std::string& folder, const FileTable& brought,
+                      const FileTable::value_type& file) {
+    const auto before = brought.find(file.first);
+    return before != brought.end() && before->second == file.second &&
+           FileSize(folder + "/" + file.first) == file.second.size;
+}
+
+ProgramState CompareGameProgram(const std::string& package, const std::string& folder) {
+    const std::string list = ReadText(package + list_name), old_list = ReadText(folder + list_name);
+    const FileTable files = ParseList(list);
+    if (files.empty()) return ProgramState::Current; // nothing that could be brought
+    const bool whole = std::all_of(files.begin(), files.end(),
+                                   [&](const auto& file) { return IsInPlace(folder, files, file); });
+    if (list == old_list) return whole ? ProgramState::Current : ProgramState::Missing;
+    return ProgramState::Differs;
+}
+
+ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant) {
+    if (FileSize(VariantExePath(game, variant)) < 0) return ProgramState::Missing;
+    return CompareGameProgram(PackagedGameDir(game, variant), VariantDir(game, variant));
+}
+
 std::string BringGameProgram(const std::string& package, const std::string& folder) {
     const std::string list = ReadText(package + list_name), old_list = ReadText(folder + list_name);
     const FileTable files = ParseList(list), old_files = ParseList(old_list);
-    for (const auto& [path, file] : files) {
-        const auto before = old_files.find(path);
-        const bool same =
-            before != old_files.end() && before->second == file && FileSize(folder + "/" + path) == file.size;
-        if (same) continue;
-        const std::string failure = CopyProgramFile(package + "/" + path, folder + "/" + path, file);
+    for (const auto& file : files) {
+        if (IsInPlace(folder, old_files, file)) continue;
+        const std::string& path = file.first;
+        const std::string failure = CopyProgramFile(package + "/" + path, folder + "/" + path, file.second);
         if (!failure.empty()) return failure;
     }
     if (files.empty() || list == old_list) return "";
@@ -87,6 +108,8 @@ std::string BringGameProgram(const std::string& package, const std::string& fold
 }
 
 std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant) {
+    const InstallLock lock(GameFilesDir(game));
+    if (lock.HeldByAnother()) return another_launcher_installs;
     const std::string failure = BringGameProgram(PackagedGameDir(game, variant), VariantDir(game, variant));
     if (failure.empty() && FileSize(VariantExePath(game, variant)) < 0)
         return "This launcher has no game program for the " + std::string(variant.region) + " disc.";

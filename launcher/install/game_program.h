@@ -8,6 +8,11 @@
 
 namespace cvf::hub {
 
+// Missing: it can't be played as it is. Differs: another version than the package's.
+enum class ProgramState { Missing, Differs, Current };
+ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant);
+ProgramState CompareGameProgram(const std::string& package, const std::string& folder);
+
 // Copies what is missing or differs from the package's list; the player's own files stay. Empty when the
 // program is there, otherwise what the player reads. Not while the game runs.
 std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant);

@@ -26,6 +26,12 @@ static struct {
     std::vector<GamePageItem> rows[2]; // of the frame before, too, so that keys know how many there are
 } page;
 
+static bool Downloads(const App& app) {
+    const GameJobKind kind = app.games[(size_t)app.current_game]->jobs.kind;
+    return app.JobRuns(app.current_game) &&
+           (kind == GameJobKind::Download || kind == GameJobKind::UpdateCheck);
+}
+
 static void Navigate(App& app) {
     if (page.visit != app.visit) page.row = page.column = 0;
     page.visit = app.visit;
@@ -33,9 +39,7 @@ static void Navigate(App& app) {
     if (Pressed(NavAction::down) && !page.rows[1].empty()) page.row = 1;
     page.column += Pressed(NavAction::right) - Pressed(NavAction::left);
     page.column = std::clamp(page.column, 0, std::max((int)page.rows[page.row].size(), 1) - 1);
-    GameJobs& jobs = app.games[(size_t)app.current_game]->jobs;
-    if (Pressed(NavAction::x) && app.JobRuns(app.current_game) && jobs.kind != GameJobKind::Install)
-        jobs.task.cancel = true;
+    if (Pressed(NavAction::x) && Downloads(app)) app.games[(size_t)app.current_game]->jobs.task.cancel = true;
 }
 
 static ImVec2 DrawHeading(const App& app) {
@@ -101,7 +105,10 @@ static void DrawPanels(App& app) {
         std::function<void()> activate;
     };
     const int game = app.current_game;
-    const auto open_saves = [&app, game] { app.OpenGameSettings(game, "Saves and install"); };
+    const auto open_saves = [&app, game] {
+        if (!app.HasPage(Page::GameSettings)) return app.OpenInstallPage(game);
+        app.OpenGameSettings(game, "Saves and install");
+    };
     std::vector<Panel> panels = {{DrawDiscPanel, open_saves}};
     if (!Hub().release_repo.empty())
         panels.push_back(
@@ -153,9 +160,7 @@ void DrawGamePage(App& app) {
     DrawStateLine(app, app.current_game, app.Texts(app.current_game).page_line, {at.x, at.y + Px(72)}, 15);
     DrawPanels(app);
     std::vector<Hint> hints = {{NavAction::a, "Select"}, {NavAction::b, "Back"}};
-    const GameJobs& jobs = app.games[(size_t)app.current_game]->jobs;
-    if (app.JobRuns(app.current_game) && jobs.kind != GameJobKind::Install)
-        hints.push_back({NavAction::x, "Cancel download"});
+    if (Downloads(app)) hints.push_back({NavAction::x, "Cancel download"});
     if (GameCount() > 1) hints.insert(hints.end(), {{NavAction::lb, ""}, {NavAction::rb, "Switch game"}});
     HintBar(hints);
     TakeChoice();

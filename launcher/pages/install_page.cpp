@@ -75,7 +75,7 @@ static bool TakeOutcome(App& app, int game) {
     if (!PollGameJob(Catalog()[(size_t)game], jobs)) return false;
     app.RefreshInstallStates();
     if (!jobs.error && jobs.message == "Cancelled.") return false;
-    ShowMessage(jobs.message, jobs.error);
+    if (!jobs.message.empty()) ShowMessage(jobs.message, jobs.error);
     if (!jobs.error) app.OpenGamePage(game);
     return !jobs.error;
 }
@@ -96,8 +96,9 @@ static std::string SizeText(long long bytes) {
                             : fmt::format("{:.0f} MB", (double)bytes / megabyte);
 }
 
-static void DrawProgress(Rows& rows, Task& task) {
+static void DrawProgress(Rows& rows, Task& task, bool installs) {
     rows.Progress(task.Status(), task.Progress());
+    if (!installs) return;
     rows.Note("You can leave this screen: the install carries on and the game is ready when it finishes.",
               true);
     if (rows.Link("Cancel", "Stops the install. Nothing is left half done.", "")) task.cancel = true;
@@ -141,6 +142,9 @@ static void DrawChoices(App& app, Rows& rows, int index) {
     if (!app.disc_finder.IsRunning() &&
         rows.Link("Search again", "Looks through this PC for disc images again.", ""))
         app.disc_finder.Rescan();
+    if (app.games[(size_t)index]->disc.variant &&
+        rows.Link("Remove game", "Deletes the game from this PC. Your saves and backups stay.", ""))
+        app.RemoveGame(index);
 }
 
 void DrawInstallPage(App& app) {
@@ -161,7 +165,8 @@ void DrawInstallPage(App& app) {
     {
         Rows rows(list, true, nullptr, f.At(48, 146), {f.At(720, 0).x, f.corner.y - Px(70)});
         if (app.JobRuns(index))
-            DrawProgress(rows, app.games[(size_t)index]->jobs.task);
+            DrawProgress(rows, app.games[(size_t)index]->jobs.task,
+                         app.games[(size_t)index]->jobs.kind == GameJobKind::Install);
         else
             DrawChoices(app, rows, index);
         help = rows.selected_help;

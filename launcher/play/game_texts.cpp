@@ -12,6 +12,8 @@ static GameTexts DescribeJob(const GameSituation& now) {
     switch (now.job) {
     case GameJobKind::UpdateCheck: return {"Please wait", "Checking", line, line};
     case GameJobKind::Install: return {"Please wait", "Installing" + percent, line, line};
+    case GameJobKind::ProgramUpdate: return {"Please wait", "Updating", line, line};
+    case GameJobKind::Removal: return {"Please wait", "Removing", line, line};
     default: return {"Please wait", "Downloading" + percent, line, line};
     }
 }

@@ -1,5 +1,7 @@
 #include "updates/file_list.h"
 
+#include "work/files.h"
+
 #include "base/checksums.h"
 
 #include <algorithm>
@@ -26,19 +28,6 @@ void FileList::Add(FileListEntry entry) {
 const FileListEntry* FileList::Find(std::string_view path) const {
     const auto place = places.find(AsciiLower(path));
     return place == places.end() ? nullptr : &entries[place->second];
-}
-
-bool IsSafeRelativePath(std::string_view path) {
-    if (path.empty() || path.size() > 1024) return false;
-    for (const char c : path)
-        if ((unsigned char)c < 0x20 || c == ':' || c == '\\') return false;
-    for (size_t begin = 0; begin <= path.size();) {
-        const size_t end = std::min(path.find('/', begin), path.size());
-        const std::string_view part = path.substr(begin, end - begin);
-        if (part.empty() || part == "." || part == "..") return false;
-        begin = end + 1;
-    }
-    return true;
 }
 
 static bool IsDigest(std::string_view text) {

@@ -46,8 +46,6 @@ class KeepList {
 std::optional<FileList> ParseFileList(std::string_view text, std::string* error = nullptr);
 std::optional<FileList> ReadFileList(const std::filesystem::path& path, std::string* error = nullptr);
 
-bool IsSafeRelativePath(std::string_view path);
-
 // Relative paths count as they are, absolute ones when they lie in the folder.
 KeepList MakeKeepList(const std::vector<std::string>& paths, const std::filesystem::path& folder);
 

@@ -2,6 +2,8 @@
 // previous file stays as a second name until all are in place.
 #include "updates/install_files.h"
 
+#include "work/files.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>

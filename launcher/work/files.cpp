@@ -35,15 +35,15 @@ std::string AbsolutePath(const std::string& path) {
     return error ? path : absolute.lexically_normal().string();
 }
 
-bool IsSafeRelativePath(const std::string& path) {
+bool IsSafeRelativePath(std::string_view path) {
     if (path.empty() || path.size() > 1024) return false;
     for (const char c : path)
         if ((unsigned char)c < 0x20 || c == ':' || c == '\\') return false;
-    for (size_t start = 0; start <= path.size();) {
-        const size_t end = std::min(path.find('/', start), path.size());
-        const std::string part = path.substr(start, end - start);
+    for (size_t begin = 0; begin <= path.size();) {
+        const size_t end = std::min(path.find('/', begin), path.size());
+        const std::string_view part = path.substr(begin, end - begin);
         if (part.empty() || part == "." || part == "..") return false;
-        start = end + 1;
+        begin = end + 1;
     }
     return true;
 }

@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <string>
+#include <string_view>
 
 namespace cvf {
 
@@ -13,7 +14,7 @@ long long FileSize(const std::string& path);                     // -1 for what 
 bool RemoveFile(const std::string& path);                        // true when something was removed
 bool RenameFile(const std::string& from, const std::string& to); // replaces `to`
 std::string AbsolutePath(const std::string& path);               // as it is when that fails
-bool IsSafeRelativePath(const std::string& path); // joined to a folder, it stays below it on every system
+bool IsSafeRelativePath(std::string_view path); // joined to a folder, it stays below it on every system
 
 // Copies through TO.part, so that `to` is the old file or the whole copy, flushed to the disk. Reports bytes
 // to the task; answers "Cancelled." when the task was asked to stop.

@@ -27,7 +27,9 @@ TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
     home.write("usa/mods/state.toml", "the player's");
     home.write("package/files.txt", ListLine("game", "first") + ListLine("data/a b", "one") +
                                         ListLine("saves/card", "empty") + ListLine("../out", "bad"));
+    EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Differs);
     EXPECT_EQ(BringGameProgram(package, folder), "");
+    EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Current);
     EXPECT_EQ(home.read("usa/game") + home.read("usa/data/a b"), "firstone");
     EXPECT_NE(fs::status(home.path / "usa/game").permissions() & fs::perms::owner_exec, fs::perms::none);
 
@@ -38,6 +40,7 @@ TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
     EXPECT_EQ(home.read("usa/game"), "second");
     EXPECT_FALSE(fs::exists(home.path / "usa/data/a b"));
     fs::remove(home.path / "usa/game");
+    EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Missing);
     EXPECT_EQ(BringGameProgram(package, folder), "");
     EXPECT_EQ(home.read("usa/game"), "second");
 

@@ -88,6 +88,26 @@ def play(desktop):
         fail(f"the launcher ended with {process.returncode}: {out / 'log.txt'}")
 
 
+def follow_the_launcher(desktop):
+    """An installed program of another version is exchanged at the start, or asks before it is played."""
+    files = data / "games/pindle_dashmire/eur/files.txt"
+    current = files.read_text()
+    files.write_text("")
+    run(desktop, "--view", "hub:0", "--screenshot", out / "5_updating.bmp", "--frames", "5").wait(60)
+    if files.read_text() != current:
+        fail("the start leaves an old game program")
+
+
+def remove(desktop):
+    steps = ["down"] * 8 + ["a"]
+    picture(desktop, "6_remove.bmp", *steps)
+    if not (data / "games/pindle_dashmire/game/disc.txt").exists():
+        fail("the game is removed without an answer")
+    picture(desktop, "7_removed.bmp", *steps, "left", "a")
+    if (data / "games/pindle_dashmire/game").exists():
+        fail("the game is still there")
+
+
 shutil.rmtree(out, ignore_errors=True)
 home.mkdir(parents=True)
 with Desktop(out, 1280, 720) as desktop:
@@ -97,3 +117,5 @@ with Desktop(out, 1280, 720) as desktop:
     shutil.rmtree(downloads)
     play(desktop)
     install(desktop, sample / "europe.cue", "eur")
+    follow_the_launcher(desktop)
+    remove(desktop)

@@ -1,0 +1,50 @@
+#include "install/remove_game.h"
+
+#include "install/install_lock.h"
+#include "work/files.h"
+#include "work/game_folders.h"
+
+#include <filesystem>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace cvf::hub {
+
+namespace fs = std::filesystem;
+
+// All in a folder but the kept entries, and the folder itself if nothing is left. False when something can't
+// be removed.
+static bool RemoveAllBut(const fs::path& folder, const std::set<std::string>& kept) {
+    std::error_code error;
+    std::vector<fs::path> entries;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (!kept.contains(entry->path().filename().string())) entries.push_back(entry->path());
+    bool removed = !error;
+    for (const fs::path& entry : entries) {
+        fs::remove_all(entry, error);
+        removed = removed && !error;
+    }
+    fs::remove(folder, error);
+    return removed;
+}
+
+std::string RemoveInstalledGame(const GameInfo& game) {
+    std::error_code error;
+    if (!fs::exists(GameDir(game), error)) return "";
+    const InstallLock lock(GameFilesDir(game));
+    if (lock.HeldByAnother()) return another_launcher_installs;
+    RemoveFile(GameFilesDir(game) + "/disc.txt"); // first: half a game never counts as installed
+    bool removed = true;
+    std::set<std::string> with_saves;
+    for (const DiscVariant& variant : game.variants) {
+        const std::string folder = VariantDir(game, variant);
+        if (!fs::is_directory(fs::symlink_status(folder, error))) continue;
+        removed = RemoveAllBut(folder, {"saves"}) && removed;
+        with_saves.insert(variant.folder);
+    }
+    removed = RemoveAllBut(GameDir(game), with_saves) && removed;
+    return removed ? "" : "Some files could not be removed (is the game running?).";
+}
+
+} // namespace cvf::hub

@@ -1,0 +1,13 @@
+// Takes a game off this PC: the disc, the program, its mods and key bindings.
+#pragma once
+
+#include "work/hub.h"
+
+#include <string>
+
+namespace cvf::hub {
+
+// Saves stay, wherever they lie. Empty when all else is gone, otherwise what the player reads.
+std::string RemoveInstalledGame(const GameInfo& game);
+
+} // namespace cvf::hub
