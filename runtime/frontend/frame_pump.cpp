@@ -44,7 +44,7 @@ void end_program(const char* origin) {
 }
 
 static void capture_input() {
-    if (selfcheck_phase == 4 || selfcheck_phase == 5) return; // a recorded run is being replayed
+    if (selfcheck_is_replaying()) return; // a recorded run is being replayed
     if (!headless_mode) return pad_capture_frame();
     u16 buttons = 0xFFFF;
     if (selfcheck_mash_input(&buttons)) return pad_apply_digital_input(buttons);
@@ -118,8 +118,8 @@ void frame_pump() {
     watch_loaded_code();
     if (!headless_mode) host_actions_step();
     capture_input();
-    selfcheck_frame(0);
-    rewind_capture_due();
+    selfcheck_frame();
+    if (!selfcheck_in_window()) rewind_capture_due();
     if (!headless_mode) pad_drive_rumble();
     frame_stats_begin();
     const bool replays = selfcheck_phase >= 3;

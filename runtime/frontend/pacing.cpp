@@ -12,7 +12,6 @@
 #include "frontend/presentation.h"
 #include "frontend/video_setup.h"
 #include "gpu/opengl/blending.h"
-#include "states/self_check.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>
@@ -204,5 +203,4 @@ u64 pace_sleep_until(u64* deadline, double period_ms) {
 void present_hook() {
     update_guest_video_pacing();
     frame_pump();
-    selfcheck_at_present();
 }

@@ -32,6 +32,7 @@ struct MemoryCard {
 
 static MemoryCard memory_cards[2];
 static int card_locks[2] = {-1, -1};
+static bool files_kept; // as they are
 static std::string trouble, unsaved[2];
 static std::timed_mutex writing; // the program's end may come from another thread than the guest's saves
 static void (*notice)(const char* text);
@@ -110,6 +111,7 @@ void memcard_open_files(const char* folder, const MemcardPaths* paths) {
     for (int& lock : card_locks) card_file_unlock(lock);
     for (std::string& text : unsaved) text.clear();
     trouble.clear();
+    files_kept = false;
     std::error_code ignored;
     if (folder && *folder) std::filesystem::create_directories(folder, ignored);
     if (!paths || paths->card1_enabled) open_card(0, folder, paths ? paths->card1 : nullptr);
@@ -139,7 +141,7 @@ void memcard_flush(u32 index) {
     if (index > 1) return;
     MemoryCard& card = memory_cards[index];
     const std::unique_lock lock(writing, std::chrono::milliseconds(300)); // or the disk doesn't answer
-    if (!lock || !card.dirty || !card.path[0] || card.borrowed) return;
+    if (!lock || !card.dirty || !card.path[0] || card.borrowed || files_kept) return;
     std::string reason;
     card.dirty = !card_file_replace(card.path, card.image, card_locks[index], reason);
     report_save(index, card.dirty, reason.c_str());
@@ -152,6 +154,8 @@ void memcard_flush_all() {
         if (memory_cards[index].path[0]) card_file_push_to_disk(memory_cards[index].path);
     }
 }
+
+void memcard_keep_files() { files_kept = true; }
 
 const char* memcard_unsaved() { return (unsaved[0].empty() ? unsaved[1] : unsaved[0]).c_str(); }
 

@@ -33,6 +33,8 @@ void memcard_flush(u32 card);
 void memcard_flush_all();
 // Which card's last changes are in no file, where and why; empty when all is saved.
 const char* memcard_unsaved();
+// From now on the cards change in memory alone.
+void memcard_keep_files();
 
 // Told when a save could not reach its file, beside the line on standard error, and null when the card is
 // safe again.

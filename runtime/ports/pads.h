@@ -20,5 +20,6 @@ u16 pad_get_buttons(u32 port);
 u16 pad_get_port1_buttons();
 int pad_is_connected(u32 port);
 int pad_get_analog_mode(u32 port);
+int pad_get_wanted_analog_mode(u32 port);  // after the next transfer
 void pad_get_sticks(u32 port, u8* sticks); // LX, LY, RX, RY
 int pad_is_light_gun(u32 port);

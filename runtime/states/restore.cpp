@@ -52,12 +52,16 @@ u32 savestate_restore(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu) {
     return 0;
 }
 
-void savestate_resume(CpuContext* cpu, u32 pc) {
+void savestate_resume_as_saved(CpuContext* cpu, u32 pc) {
     reset_cycle_state_after_restore(cpu);
     reset_exception_state();
+    projection_hooks_reset();
+    resume_after_state_restore(pc);
+}
+
+void savestate_resume(CpuContext* cpu, u32 pc) {
     cdrom_arm_post_load_boost();
     cdrom_audio_ring_clear();
     memcard_forget_directory();
-    projection_hooks_reset();
-    resume_after_state_restore(pc);
+    savestate_resume_as_saved(cpu, pc);
 }

@@ -8,6 +8,7 @@
 #include "processor/interrupt_poll.h"
 #include "processor/scheduler.h"
 #include "states/rewind.h"
+#include "states/self_check.h"
 #include "states/state_file.h"
 
 #include <cstdio>
@@ -197,11 +198,13 @@ int savestate_request_load(i32 slot) {
     return 0;
 }
 
+bool savestate_request_waits() { return requests.save >= 0 || requests.load >= 0; }
+
 std::string savestate_status_json() {
     char text[128];
     snprintf(text, sizeof text,
              "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d",
-             requests.generation, requests.save >= 0 || requests.load >= 0, requests.last_ok,
+             requests.generation, savestate_request_waits(), requests.last_ok,
              requests.last_was_load ? "load" : "save", requests.last_slot);
     return text;
 }
@@ -281,8 +284,11 @@ static void savestate_service_requests(CpuContext* cpu, u32 resume_hint) {
 
 static void serve_at_safe_point(CpuContext* cpu, u32 resume_hint) {
     savestate_service_requests(cpu, resume_hint);
-    rewind_service(cpu, resume_hint);
-    if (requests.save < 0 && requests.load < 0 && !rewind_is_waiting()) want_safe_point(0);
+    selfcheck_service(cpu, resume_hint);
+    const bool rewind_may = !selfcheck_in_window();
+    if (rewind_may) rewind_service(cpu, resume_hint);
+    if (!savestate_request_waits() && !selfcheck_is_waiting() && !(rewind_may && rewind_is_waiting()))
+        want_safe_point(0);
 }
 
 void savestate_init_dirs(const fs::path& save_root, u32 bios_id, u32 entry, const char* bios_folder,

@@ -23,4 +23,5 @@ void sample_displayed_picture(u32* pixels); // the display as it is now, in that
 // 1 = queued
 int savestate_request_save(i32 slot);
 int savestate_request_load(i32 slot);
+bool savestate_request_waits();
 std::string savestate_status_json();

@@ -37,6 +37,8 @@ bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu);
 u32 savestate_restore(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu);
 // Leaves by a long jump: nobody on the way may hold an object that needs its destructor.
 [[noreturn]] void savestate_resume(CpuContext* cpu, u32 pc);
+// The same without what a player's load changes: the drive hurries, music stops, cards count as new.
+[[noreturn]] void savestate_resume_as_saved(CpuContext* cpu, u32 pc);
 
 int savestate_is_resumable_pc(u32 pc);
 // The context to save at a poll that would go on at `resume_hint`; false while the guest can't be resumed.

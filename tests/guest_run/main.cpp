@@ -39,6 +39,7 @@
 #include "sound/spu.h"
 #include "states/rewind.h"
 #include "states/save_states.h"
+#include "states/self_check.h"
 #include "support/files.h"
 
 #include <algorithm>
@@ -191,7 +192,8 @@ void on_frame() {
     frame_number++;
     if (options.paced) pace_frame();
     restored_this_frame_clear();
-    pad_script_frame(frame_number);
+    if (!selfcheck_is_replaying()) pad_script_frame(frame_number);
+    selfcheck_frame();
     copy_text();
     if (frame_number == options.swap_frame) swap_disc();
     for (auto [wanted, end] = options.pictures.equal_range(frame_number); wanted != end; ++wanted)
@@ -261,6 +263,7 @@ void power_on() {
         rewind_set_setting(1);
         rewind_init(bios_checksum, 0x80010000);
     }
+    selfcheck_init(&machine, bios_checksum, 0x80010000);
     if (options.load >= 0) savestate_request_load(options.load);
     const char* const precise = getenv("PSX_PRECISE_SLICE");
     precise_slice_enabled = precise && *precise == '1';

@@ -13,14 +13,17 @@ namespace {
 constexpr u32 CYCLES_PER_FRAME = 768, FRAMES_PER_CALL = 2048, RATE = 44100;
 
 std::vector<SpuFrame> heard;
+u64 made; // up to this time of the guest's
 
 void make_frames() {
     const u64 due = psx_current_cycle() / CYCLES_PER_FRAME;
-    while (heard.size() < due) {
+    if (due < made) made = due; // the guest has gone back in time
+    while (made < due) {
         SpuFrame frames[FRAMES_PER_CALL];
-        const u32 count = (u32)std::min<u64>(due - heard.size(), FRAMES_PER_CALL);
+        const u32 count = (u32)std::min<u64>(due - made, FRAMES_PER_CALL);
         spu_render(frames, count);
         heard.insert(heard.end(), frames, frames + count);
+        made += count;
     }
 }
 

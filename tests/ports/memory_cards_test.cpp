@@ -202,6 +202,18 @@ TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     EXPECT_EQ(read_file(card(1)), expected);
 }
 
+TEST_F(MemoryCards, KeptFilesStayWhileTheGameSaves) {
+    open();
+    const std::string before = read_file(card(1));
+    memcard_keep_files();
+    transcript(0, write_command(70, 9));
+    memcard_flush_all();
+    u8 frame[128];
+    ASSERT_EQ(memcard_read_frame(0, 70, frame), 0);
+    EXPECT_EQ(frame[0], 9);
+    EXPECT_EQ(read_file(card(1)), before);
+}
+
 TEST_F(MemoryCards, ProtectedFileIsNotReplaced) {
     open();
     chmod(card(1).c_str(), 0444);
