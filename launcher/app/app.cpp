@@ -13,6 +13,7 @@
 
 #include <SDL.h>
 #include <algorithm>
+#include <ctime>
 #include <filesystem>
 #include <fmt/format.h>
 
@@ -38,6 +39,7 @@ void App::Init() {
         games.push_back(std::make_unique<GameState>());
         games.back()->settings = std::make_unique<TomlSettings>(GameSettingsPath(Catalog()[(size_t)i]));
         long_work.push_back(&games.back()->jobs.task);
+        long_work.push_back(&games.back()->backup_task);
     }
     long_work.push_back(&steam.adding);
     if (!Hub().steam_art_base_url.empty()) StartSteamCheck();
@@ -60,6 +62,10 @@ void App::OpenFirstPage() {
     const int game = colon == std::string::npos ? -1 : std::atoi(options.view.c_str() + colon + 1);
     if (name == "hub") OpenGamePage(game);
     if (name == "install") OpenInstallPage(game);
+    if (name == "game") {
+        const size_t second = options.view.find(':', colon + 1);
+        OpenGameSettings(game, second == std::string::npos ? "" : options.view.substr(second + 1));
+    }
     if (options.view == "projects") OpenProjects();
     if (options.view == "settings") OpenLauncherSettings();
 }
@@ -147,6 +153,8 @@ void App::OpenProjects() { Open(Page::Projects); }
 // The disc and the program in use stay as they are.
 void App::Install(int game, const std::string& disc_image) {
     if (GameRunning()) return dash::ShowMessage("Please end the game first.", false);
+    if (games[(size_t)game]->backup_task.state == Running)
+        return dash::ShowMessage("Please wait until your saves are in place.", false);
     StartInstall(Catalog()[(size_t)game], disc_image, games[(size_t)game]->jobs);
 }
 
@@ -279,6 +287,10 @@ bool App::Launch(int index) {
             Catalog()[(size_t)process.RunningGame()].title + std::string(" is already running."), false);
         return false;
     }
+    if (games[(size_t)index]->backup_task.state == Running) {
+        dash::ShowMessage("Please wait until your saves are in place.", false);
+        return false;
+    }
     if (JobRuns(index)) {
         dash::ShowMessage("Please wait until the download finishes.", false);
         return false;
@@ -325,7 +337,27 @@ void App::PollGame() {
     if (!failure.empty()) dash::ShowMessage(failure, true);
 }
 
+const std::vector<BackupEntry>& App::Backups(int index) {
+    GameState& game = *games[(size_t)index];
+    const int64_t now = std::time(nullptr);
+    if (now >= game.backups_until || now + 3 < game.backups_until) {
+        game.backups = ListSaveBackups(Catalog()[(size_t)index]);
+        game.backups_until = now + 3;
+    }
+    return game.backups;
+}
+
+void App::PollBackupTask(GameState& game) {
+    std::string failure;
+    const int ended = game.backup_task.TakeResult(&failure);
+    if (!ended) return;
+    game.backups_until = 0;
+    RefreshInstallStates();
+    dash::ShowMessage(ended == Done ? "Done." : failure, ended != Done);
+}
+
 void App::PollJobs() {
+    for (auto& game : games) PollBackupTask(*game);
     for (int i = 0; i < GameCount(); i++) {
         GameJobs& jobs = games[(size_t)i]->jobs;
         const bool shown_there =

@@ -8,6 +8,7 @@
 #include "install/game_jobs.h"
 #include "play/game_process.h"
 #include "play/game_texts.h"
+#include "saves/save_backups.h"
 #include "settings/settings_store.h"
 #include "steam/add_to_steam.h"
 #include "updates/self_update.h"
@@ -32,6 +33,9 @@ struct GameState {
     int install_state = ProgramMissing; // asked of the disk when something may have changed it
     InstalledDisc disc;
     GameJobs jobs;
+    std::vector<BackupEntry> backups;
+    int64_t backups_until = 0; // seconds; then they are listed again
+    Task backup_task;          // whatever changes saves or removes the game
 };
 
 class App {
@@ -61,6 +65,7 @@ class App {
     void PrimaryAction(int game); // of the main button
     void Play(int game);
     bool Launch(int game);
+    const std::vector<BackupEntry>& Backups(int game);
     void RefreshInstallStates();
     std::string SteamButtonLabel() const;
     void SteamPressed();
@@ -100,6 +105,7 @@ class App {
     bool TellTestResult(int game, const char* file_name); // once its job has ended
     void PollGame();
     void PollJobs();
+    void PollBackupTask(GameState& game);
     void StartSteamCheck();
     void StartAddToSteam();
     void PollSteam();

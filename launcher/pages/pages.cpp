@@ -8,6 +8,7 @@ void AddPages(App& app) {
     app.pages[(size_t)Page::Home] = DrawHome;
     app.pages[(size_t)Page::Game] = DrawGamePage;
     app.pages[(size_t)Page::Install] = DrawInstallPage;
+    app.pages[(size_t)Page::GameSettings] = DrawGameSettingsPage;
 }
 
 void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at, float size) {

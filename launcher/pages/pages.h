@@ -8,6 +8,7 @@ namespace cvf::hub {
 void DrawHome(App& app);
 void DrawGamePage(App& app);
 void DrawInstallPage(App& app);
+void DrawGameSettingsPage(App& app);
 
 void AddPages(App& app);
 
