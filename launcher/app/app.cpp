@@ -22,7 +22,7 @@ namespace cvf::hub {
 static bool IsGame(int index) { return index >= 0 && index < GameCount(); }
 
 App::App(Options chosen, SDL_Window* its_window)
-    : options(std::move(chosen)), window(its_window), art(GameCount()) {}
+    : options(std::move(chosen)), window(its_window), art(GameCount(), pictures), projects(pictures) {}
 
 // Whatever still runs for the games is asked to stop at once, and then waited for.
 App::~App() {
@@ -46,7 +46,8 @@ void App::Init() {
     fonts = LoadFonts();
     SetUiSoundsEnabled(settings->GetBool("ui_sounds", true));
     RefreshInstallStates();
-    art.Start();
+    art.Start(!options.offline);
+    projects.Start(!options.offline, options.release_server);
     if (IsGame(options.hover)) home_tile = options.hover;
     if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
     if (IsGame(options.test_install)) Install(options.test_install, AbsolutePath(options.test_install_path));
@@ -93,7 +94,8 @@ bool App::Frame() {
     if (options.test_play >= 0 && !process.IsOurs()) return false;
     if (TellTestResult(options.test_install, "install-test.txt")) return false;
     if (TellTestResult(options.test_download, "download-test.txt")) return false;
-    art.UploadPending();
+    pictures.Upload();
+    projects.TakeFacts();
     if (page != shown_page) dash::RestartSlideIn();
     shown_page = page;
     dash::BeginFrame(fonts);

@@ -4,6 +4,7 @@
 
 #include "app/art.h"
 #include "app/options.h"
+#include "app/projects.h"
 #include "install/disc_finder.h"
 #include "install/game_jobs.h"
 #include "play/game_process.h"
@@ -80,7 +81,9 @@ class App {
     std::array<ImFont*, 3> fonts = {};
     std::unique_ptr<SettingsStore> settings;
     std::vector<std::unique_ptr<GameState>> games; // as in the catalogue
+    PictureQueue pictures;                         // of the two that follow
     Art art;
+    Projects projects;
     GameProcess process;
     DiscFinder disc_finder;
     UpdatesState updates; // the launcher's own

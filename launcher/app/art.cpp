@@ -1,54 +1,69 @@
 #include "app/art.h"
 
-#include "dash/frame.h"
 #include "work/game_folders.h"
-#include "work/image.h"
-
-#include <fstream>
-#include <iterator>
 
 namespace cvf::hub {
 
-Art::Art(int game_count) : games((size_t)game_count) {}
+Art::Art(int game_count, PictureQueue& its_queue) : games((size_t)game_count), queue(its_queue) {}
 
 Art::~Art() {
     stop = true;
     if (reader.joinable()) reader.join();
 }
 
-void Art::Read(const std::string& name, TextureRef* target) {
-    if (stop) return;
-    std::ifstream file(LauncherDir() + "/../share/art/" + name, std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-    Pending picture = {target, 0, 0, {}};
-    if (!DecodeImageRgba(bytes, &picture.width, &picture.height, &picture.rgba)) return;
+std::string Art::Status() const {
     std::lock_guard lock(mutex);
-    pending.insert(pending.begin(), std::move(picture));
+    return status;
+}
+
+void Art::SetStatus(const char* text) {
+    std::lock_guard lock(mutex);
+    status = text;
+}
+
+static std::string PackagedArt() { return LauncherDir() + "/../share/art/"; }
+
+static std::string Address(const std::string& path) {
+    if (path.empty() || path.starts_with("https://")) return path;
+    return Hub().art_base_url.empty() ? "" : Hub().art_base_url + path;
+}
+
+bool Art::Read(const GameInfo& game, const char* kind, const std::string& path, const WebAccess& web,
+               Picture* out) {
+    if (stop) return false;
+    const std::string url = Address(path),
+                      stem = CacheDir() + "/art/" + std::to_string(game.art_id) + "/" + kind;
+    if (!url.empty()) {
+        if (FetchPicture(stem, url, {false, stop}, out)) return true;
+        if (web.online) SetStatus("Downloading game art");
+        if (FetchPicture(stem, url, web, out)) return true;
+        failed = true;
+    }
+    return ReadPicture(PackagedArt() + game.id + "/" + kind + ".png", out);
 }
 
 // What is seen first comes first.
-void Art::Start() {
-    reader = std::thread([this] {
-        for (size_t i = 0; i < games.size(); i++) {
-            const std::string folder = Catalog()[i].id + std::string("/");
-            Read(folder + "hero.png", &games[i].hero);
-            Read(folder + "grid.png", &games[i].grid);
-            Read(folder + "logo.png", &games[i].logo);
+void Art::ReadAll(const WebAccess& web) {
+    Picture picture, backdrop;
+    for (size_t i = 0; i < games.size(); i++) {
+        const GameInfo& game = Catalog()[i];
+        if (Read(game, "hero", game.hero_url, web, &picture)) {
+            if (MakeBackdrop(picture, &backdrop)) queue.Add(&games[i].backdrop, backdrop);
+            queue.Add(&games[i].hero, picture);
         }
-        Read("header.png", &header);
-        all_read = true;
-    });
+        if (Read(game, "grid", game.grid_path, web, &picture)) queue.Add(&games[i].grid, picture);
+        if (Read(game, "logo", game.logo_path, web, &picture)) queue.Add(&games[i].logo, picture);
+    }
+    if (ReadPicture(PackagedArt() + "header.png", &picture)) queue.Add(&header, picture);
+    SetStatus(failed ? "Some game art could not be downloaded; it is tried again next time." : "");
 }
 
-void Art::UploadPending() {
-    std::unique_lock lock(mutex);
-    if (pending.empty() && all_read) return;
-    dash::KeepMoving(0.2);                                     // there is more to come
-    if (pending.empty() || ImGui::GetFrameCount() < 3) return; // the page itself comes first
-    const Pending picture = std::move(pending.back());
-    pending.pop_back();
-    lock.unlock();
-    *picture.target = CreateTexture(picture.width, picture.height, picture.rgba.data());
+void Art::Start(bool online) {
+    queue.readers++;
+    reader = std::thread([this, online] {
+        ReadAll({online, stop});
+        queue.readers--;
+    });
 }
 
 } // namespace cvf::hub

@@ -1,9 +1,10 @@
-// The pictures that come with the launcher: its header, and for each game a tile, a wide picture and a logo.
-// They are read on a thread and brought to the graphics card one a frame, so that the first seconds don't
-// stutter.
+// The launcher's pictures: its header, and for each game a tile, a wide picture and a logo. Those that the
+// catalogue has an address for are fetched once and kept; the others come with the launcher. A thread reads
+// them.
 #pragma once
 
-#include "dash/textures.h"
+#include "app/picture_queue.h"
+#include "work/web_cache.h"
 
 #include <atomic>
 #include <mutex>
@@ -15,31 +16,32 @@ namespace cvf::hub {
 
 struct GameArt {
     TextureRef grid, hero, logo; // each empty until it is there
+    TextureRef backdrop;         // the wide picture, small and blurred
 };
 
 class Art {
   public:
-    explicit Art(int game_count);
+    Art(int game_count, PictureQueue& queue);
     ~Art();
     Art(const Art&) = delete;
 
-    void Start();
-    void UploadPending(); // once a frame
+    void Start(bool online);
+    std::string Status() const; // what the player should know of downloads, or nothing
 
     TextureRef header;
     std::vector<GameArt> games; // as in the catalogue
 
   private:
-    struct Pending {
-        TextureRef* target;
-        int width, height;
-        std::vector<uint8_t> rgba;
-    };
-    void Read(const std::string& name, TextureRef* target);
+    void ReadAll(const WebAccess& web);
+    bool Read(const GameInfo& game, const char* kind, const std::string& path, const WebAccess& web,
+              Picture* out);
+    void SetStatus(const char* text);
 
-    std::mutex mutex;
-    std::vector<Pending> pending; // last first
-    std::atomic<bool> stop = false, all_read = false;
+    PictureQueue& queue;
+    mutable std::mutex mutex; // of the status
+    std::string status;
+    bool failed = false;
+    std::atomic<bool> stop = false;
     std::thread reader;
 };
 

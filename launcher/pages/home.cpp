@@ -75,7 +75,8 @@ static void DrawBackdrops(const App& app) {
     }
     const auto draw = [&](int index, float alpha) {
         HomeTile& tile = home.tiles[(size_t)index];
-        const TextureRef hero = tile.game >= 0 ? app.art.games[(size_t)tile.game].hero : TextureRef();
+        const TextureRef& hero =
+            tile.game >= 0 ? app.art.games[(size_t)tile.game].hero : app.projects.infos[0].hero;
         DrawGameBackdrop(tile.backdrop, hero, alpha);
     };
     const float shown = home.faded_at < 0 ? 1 : EaseOutCubic(home.faded_at, 0.4);
@@ -95,10 +96,19 @@ static void DrawHeader(const App& app) {
     DrawText(f.Emphasis(), White(216), tagline, {x, y}, 14);
 }
 
+static void DrawProjectsHeading() {
+    const DashFrame& f = Current();
+    const size_t count = Hub().project_rows.size();
+    DrawText(f.Heavy(), white, "Other CVF Projects", f.At(48, 118), 48);
+    DrawText(f.Body(), White(183),
+             std::to_string(count) + (count == 1 ? " more port" : " more ports") + " from Corvidforge.",
+             f.At(48, 188), 16, 560);
+}
+
 static void DrawInformation(const App& app) {
     const DashFrame& f = Current();
     const int index = home.tiles[(size_t)home.last_main].game;
-    if (index < 0) return;
+    if (index < 0) return DrawProjectsHeading();
     const GameInfo& game = Catalog()[(size_t)index];
     const TextureRef& logo = app.art.games[(size_t)index].logo;
     ImVec2 at = f.At(48, 118);
@@ -189,12 +199,31 @@ static void DrawCard(const App& app, const HomeTile& tile, const Rect& r) {
     DrawText(f.Body(), White(229), card.label, {middle - text.x / 2, top}, 13, wrap);
 }
 
-static void DrawProjectsTile(const Rect& r) {
+// The pictures of up to four projects, one above the other.
+static void DrawCollage(const App& app, const Rect& r) {
+    std::vector<TextureRef> cards;
+    for (size_t i = 0; i < app.projects.infos.size() && cards.size() < 4; i++)
+        if (*Hub().project_rows[i].grid_url) cards.push_back(app.projects.infos[i].card);
+    const float count = (float)cards.size(), height = (r.max.y - r.min.y - (count - 1) * Px(3)) / count;
+    float top = r.min.y;
+    for (const TextureRef& card : cards) {
+        DrawImageFill(card, {r.min.x, top}, {r.max.x, top + height}, top == r.min.y ? 8.0f : 0.0f);
+        top += height + Px(3);
+    }
+}
+
+static void DrawProjectsTile(const App& app, const Rect& r) {
     const DashFrame& f = Current();
+    const char* label = "Other CVF Projects";
+    f.draw_list->AddRectFilled({r.min.x + Px(4), r.min.y + Px(8)}, {r.max.x + Px(4), r.max.y + Px(8)},
+                               Black(114), Px(10));
     f.draw_list->AddRectFilled(r.min, r.max, IM_COL32(28, 29, 34, 255), Px(8));
+    DrawCollage(app, r);
     const float wrap = (r.max.x - r.min.x) / f.scale - 16;
-    const float height = TextSize(f.Emphasis(), "Other projects", 14, wrap).y;
-    DrawText(f.Emphasis(), white, "Other projects", {r.min.x + Px(8), r.max.y - Px(12) - height}, 14, wrap);
+    const float top = r.max.y - Px(18) - TextSize(f.Emphasis(), label, 14, wrap).y;
+    f.draw_list->AddRectFilledMultiColor({r.min.x, top - Px(20)}, r.max, Black(0), Black(0), Black(234),
+                                         Black(234));
+    DrawText(f.Emphasis(), white, label, {r.min.x + Px(8), top + Px(6)}, 14, wrap);
 }
 
 // Tiles stand on one line and grow upwards; those beside the chosen one make room.
@@ -214,7 +243,7 @@ static int DrawTiles(const App& app) {
         if (tile.kind == HomeTileKind::Game)
             DrawGameTile(app, tile, r);
         else if (tile.kind == HomeTileKind::Projects)
-            DrawProjectsTile(r);
+            DrawProjectsTile(app, r);
         else
             DrawCard(app, tile, r);
         if (focused) DrawFocusRing(r.min, r.max, 8);
@@ -247,7 +276,8 @@ void DrawHome(App& app) {
     std::vector<Hint> hints = {{NavAction::a, home.focus < home.main_count ? "Open" : "Select"}};
     if (home.main_count > 1) hints.insert(hints.end(), {{NavAction::lb, ""}, {NavAction::rb, "Switch game"}});
     HintBar(hints);
-    DrawText(Current().Body(), White(102), "Version " + Hub().version,
+    const std::string status = app.art.Status();
+    DrawText(Current().Body(), White(102), status.empty() ? "Version " + Hub().version : status,
              {Current().origin.x + Px(48), Current().corner.y - Px(34)}, 13);
     TakeMouse(app, hovered);
     if (Pressed(NavAction::a)) Activate(app, home.tiles[(size_t)home.focus]);

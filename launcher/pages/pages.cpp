@@ -5,6 +5,7 @@
 namespace cvf::hub {
 
 void AddPages(App& app) {
+    if (!Hub().project_rows.empty()) app.pages[(size_t)Page::Projects] = DrawProjects;
     app.pages[(size_t)Page::Home] = DrawHome;
     app.pages[(size_t)Page::Game] = DrawGamePage;
     app.pages[(size_t)Page::Install] = DrawInstallPage;

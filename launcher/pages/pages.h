@@ -5,6 +5,7 @@
 
 namespace cvf::hub {
 
+void DrawProjects(App& app);
 void DrawHome(App& app);
 void DrawGamePage(App& app);
 void DrawInstallPage(App& app);

@@ -109,6 +109,7 @@ struct HubInfo {
     bool has_video_modes = true;
     std::string community_url;      // empty: no such tile
     std::string steam_art_base_url; // ends in "/"
+    std::string art_base_url; // of the catalogue's pictures whose paths are no whole address; ends in "/"
     std::vector<ProjectRow> project_rows = DefaultProjectRows();
 };
 

@@ -11,6 +11,8 @@
 #include <stb/stb_image.h>
 #pragma GCC diagnostic pop
 
+#include <algorithm>
+#include <array>
 #include <climits>
 
 namespace cvf::hub {
@@ -25,6 +27,55 @@ bool DecodeImageRgba(const std::string& bytes, int* width, int* height, std::vec
     stbi_image_free(pixels);
     *width = w;
     *height = h;
+    return true;
+}
+
+static const int backdrop_width = 96, max_backdrop_height = 4096;
+using Cells = std::vector<std::array<float, 4>>;
+
+static Cells Shrink(const Picture& picture, int height) {
+    Cells cells((size_t)backdrop_width * (size_t)height);
+    std::vector<float> counts(cells.size());
+    const uint8_t* pixel = picture.rgba.data();
+    for (int y = 0; y < picture.height; y++)
+        for (int x = 0; x < picture.width; x++, pixel += 4) {
+            const int row = (int)((long long)height * y / picture.height);
+            const size_t cell = (size_t)(row * backdrop_width + x * backdrop_width / picture.width);
+            for (size_t channel = 0; channel < 4; channel++) cells[cell][channel] += pixel[channel];
+            counts[cell]++;
+        }
+    for (size_t i = 0; i < cells.size(); i++)
+        for (float& value : cells[i]) value /= std::max(counts[i], 1.0f);
+    return cells;
+}
+
+// Each cell becomes the mean of the 5 x 5 around it; those at the edge count again for what lies outside.
+static Cells Blur(const Cells& cells, int height) {
+    Cells blurred(cells.size());
+    for (int i = 0; i < (int)cells.size(); i++) {
+        for (int tap = 0; tap < 25; tap++) {
+            const int x = std::clamp(i % backdrop_width + tap % 5 - 2, 0, backdrop_width - 1);
+            const int y = std::clamp(i / backdrop_width + tap / 5 - 2, 0, height - 1);
+            for (size_t channel = 0; channel < 4; channel++)
+                blurred[(size_t)i][channel] += cells[(size_t)(y * backdrop_width + x)][channel];
+        }
+        for (float& value : blurred[(size_t)i]) value /= 25;
+    }
+    return blurred;
+}
+
+bool MakeBackdrop(const Picture& hero, Picture* out) {
+    if (hero.width < 1 || hero.height < 1) return false;
+    const int height = std::max(hero.height * backdrop_width / hero.width, 1);
+    if (height > max_backdrop_height) return false;
+    Cells cells = Shrink(hero, height);
+    for (int pass = 0; pass < 3; pass++) cells = Blur(cells, height);
+    *out = {backdrop_width, height, {}};
+    for (const auto& cell : cells) {
+        for (size_t channel = 0; channel < 3; channel++)
+            out->rgba.push_back((uint8_t)std::clamp(cell[channel], 0.0f, 255.0f));
+        out->rgba.push_back(255);
+    }
     return true;
 }
 

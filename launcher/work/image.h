@@ -11,4 +11,13 @@ namespace cvf::hub {
 // more than 8192 pixels in a direction.
 bool DecodeImageRgba(const std::string& bytes, int* width, int* height, std::vector<uint8_t>* rgba);
 
+struct Picture {
+    int width = 0, height = 0;
+    std::vector<uint8_t> rgba;
+};
+
+// A small, heavily blurred copy that stands behind rows of text; false for a picture so narrow that the copy
+// would be higher than 4096 rows.
+bool MakeBackdrop(const Picture& hero, Picture* out);
+
 } // namespace cvf::hub

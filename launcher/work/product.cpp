@@ -4,11 +4,16 @@
 
 namespace cvf::hub {
 
+// A project is shown by its repository: a build that names none has nothing to show.
 const std::vector<ProjectRow>& DefaultProjectRows() {
+    static const std::string repository = RELEASE_REPOSITORY;
+    static const std::string owner = repository.substr(0, repository.find('/'));
+    static const std::string name = repository.substr(repository.find('/') + 1);
     static const std::vector<ProjectRow> rows = {
-        {"Pindle Dashmire", "", "", "", "", true},
+        {"Pindle Dashmire", owner.c_str(), name.c_str(), "", "", true},
     };
-    return rows;
+    static const std::vector<ProjectRow> none;
+    return repository.empty() ? none : rows;
 }
 
 static const std::vector<GameOption> game_options = {
