@@ -37,7 +37,7 @@ sys.stdout.buffer.write(bytes(v for row in image for cell in row for v in [*map(
 TEST(WebCache, BackdropIsTheBlurredPicture) {
     const TempFolder folder;
     std::mt19937 random(1);
-    const struct { int width, height, rows; } cases[] = {{200, 50, 24}, {300, 2, 1}, {40, 10, 24}};
+    const struct { int width, height, rows; } cases[] = {{120, 10, 8}, {300, 2, 1}, {40, 4, 9}};
     for (const auto& each : cases) {
         Picture hero = {each.width, each.height, {}}, backdrop;
         for (int i = 0; i < each.width * each.height * 4; i++) hero.rgba.push_back((uint8_t)random());
