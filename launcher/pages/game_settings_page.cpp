@@ -58,16 +58,9 @@ static void DrawInstall(App& app, int index, Rows& rows) {
         rows.Link("Reinstall from disc", "Copies the game files from your disc image again.", ""))
         app.OpenInstallPage(index);
     if (state.install_state == ProgramMissing) return;
-    const bool chosen =
-        rows.Link("Remove game", "Deletes the game from this PC. Your saves and backups stay.", "");
-    if (!chosen || state.backup_task.state == Running || app.GameRunning() || app.JobRuns(index)) return;
-    dash::Confirm("Remove " + std::string(game.title) + "?",
-                  "The game is deleted from this PC. Your saves and backups are kept.", "Remove",
-                  [&app, &state, &game, index] {
-                      if (app.JobRuns(index)) return;
-                      state.backup_task.Start("Removing",
-                                              [&game](Task& its) { return RemoveGameFiles(its, game); });
-                  });
+    if (rows.Link("Remove game", "Deletes the game from this PC. Your saves and backups stay.", "") &&
+        state.backup_task.state != Running)
+        app.RemoveGame(index);
 }
 
 static void DrawSavesAndInstall(App& app, int index, Rows& rows) {

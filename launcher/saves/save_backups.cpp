@@ -208,13 +208,4 @@ std::string DeleteSaves(Task& task, const GameInfo& game) {
     return error ? "Some saves could not be deleted (is the game running?)." : "";
 }
 
-std::string RemoveGameFiles(Task& task, const GameInfo& game) {
-    const NoGameRuns no_game_runs(game);
-    if (!no_game_runs) return running_text;
-    task.SetStatus(std::string("Removing ") + game.title);
-    std::error_code error;
-    fs::remove_all(GameDir(game), error);
-    return error ? "Some files could not be removed (is the game running?)." : "";
-}
-
 } // namespace cvf::hub

@@ -25,6 +25,5 @@ std::vector<BackupEntry> ListSaveBackups(const GameInfo& game); // newest first
 std::string MakeSaveBackup(Task& task, const GameInfo& game);
 std::string RestoreSaveBackup(Task& task, const GameInfo& game, const std::string& backup);
 std::string DeleteSaves(Task& task, const GameInfo& game);
-std::string RemoveGameFiles(Task& task, const GameInfo& game); // the saves and their backups stay
 
 } // namespace cvf::hub

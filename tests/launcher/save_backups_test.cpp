@@ -134,7 +134,6 @@ TEST_F(SaveBackups, StayAsTheyAreWhileAGameRuns) {
     const std::string refused = "The game is running, so nothing was changed. Close it and try again.";
     EXPECT_EQ(RestoreSaveBackup(task, *game, Newest()), refused);
     EXPECT_EQ(DeleteSaves(task, *game), refused);
-    EXPECT_EQ(RemoveGameFiles(task, *game), refused);
     EXPECT_EQ(MakeSaveBackup(task, *game), "");
     EXPECT_EQ(home.read(saves + "card1.mcd"), "mine");
     home.write("ended", "");
