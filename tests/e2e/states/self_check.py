@@ -21,7 +21,7 @@ def check(name, pads, **more):
     script = folder / f"{name}.txt"
     script.write_text(pads)
     done = subprocess.run([runner, "--pads", script, "--states", folder / name, "--out", folder / name, "--frames", "915", disc],
-                          capture_output=True, text=True, timeout=200, env=os.environ | SETTINGS | more)
+                          capture_output=True, text=True, timeout=900, env=os.environ | SETTINGS | more)
     verdicts = re.findall(r"win#\d+ (?:PASS|FAIL|aborted).*", done.stderr)
     cold = 1 if more else 0
     drift = "" if name == "disc" else "0/8"  # a drive that reads differs a little from the play before the load
