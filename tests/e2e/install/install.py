@@ -89,7 +89,7 @@ def play(desktop):
 
 
 def follow_the_launcher(desktop):
-    """An installed program of another version is exchanged at the start, or asks before it is played."""
+    """An installed program of another version is exchanged at the start."""
     files = data / "games/pindle_dashmire/eur/files.txt"
     current = files.read_text()
     files.write_text("")
