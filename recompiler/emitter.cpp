@@ -1,6 +1,7 @@
 #include "emitter.h"
 
 #include "emitter_text.h"
+#include "mods/game_hook_sites.h"
 
 #include <fmt/format.h>
 
@@ -168,9 +169,19 @@ std::string Emitter::trap(const Instruction& i, u32 pc) const {
     return bytes > 1 ? format("check_address(ctx, {}, {}, 0x{:08X}); ", address(i), bytes, pc) : "";
 }
 
+// A description may name sites; those of the game itself are known wherever its instructions stand.
+bool Emitter::has_function_hook(u32 entry) const {
+    return options.function_hooks.count(physical(entry)) || (game() && is_game_hook_site(entry, 0));
+}
+
+bool Emitter::has_instruction_hook(const Instruction& i, u32 pc) const {
+    return options.instruction_hooks.count(physical(pc)) ||
+           (game() && i.word && is_game_hook_site(pc, i.word));
+}
+
 std::string Emitter::calls_before(const Instruction& i, u32 pc) const {
     std::string text;
-    if (options.instruction_hooks.count(physical(pc)))
+    if (has_instruction_hook(i, pc))
         text = format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
     if (options.clamped_distances.count(physical(pc)))
         text += format("site_clamp_register(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);

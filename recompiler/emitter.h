@@ -32,7 +32,7 @@ class Emitter {
     std::string function(const Function& function);
     // For an entry in the middle of `function` that has a hook: calls it, then resumes the function there.
     std::string hooked_entry(const Function& function, u32 entry);
-    bool has_function_hook(u32 entry) const { return options.function_hooks.count(physical(entry)); }
+    bool has_function_hook(u32 entry) const;
 
     std::string function_name(u32 entry) const; // func_ and the address of the entry in the image
     void set_name(std::string name) { fixed_name = std::move(name); } // for code compiled a second time
@@ -60,6 +60,7 @@ class Emitter {
     std::string operation(const Instruction& i, u32 pc, bool in_slot) const;
     std::string stored_value(const Instruction& i, u32 pc) const;
     std::string trap(const Instruction& i, u32 pc) const;
+    bool has_instruction_hook(const Instruction& i, u32 pc) const;
     std::string calls_before(const Instruction& i, u32 pc) const;
     std::string site_value(const Instruction& i, u32 pc, const std::string& plain) const;
     std::string condition(const Instruction& i, u32 pc) const;
@@ -80,7 +81,8 @@ class Emitter {
     };
     std::set<u32> general_entries; // where a stretch goes on in the general form
     bool begins_straight(u32 pc) const;
-    bool runs_straight(const Instruction& i, u32 pc) const;
+    bool runs_straight(const Instruction& i, u32 pc) const; // while no mod has a hook at any instruction
+    bool runs_unhooked(const Instruction& i, u32 pc) const; // in any case
     bool only_waits(u32 start, u32 branch) const;
     u32 begin_store_group(u32 pc, u32 limit);
     void straight_stretch(u32 start);

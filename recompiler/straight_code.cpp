@@ -38,7 +38,12 @@ bool plain_store(Op op) { return op == Op::sw || op == Op::sh || op == Op::sb; }
 } // namespace
 
 bool Emitter::runs_straight(const Instruction& i, u32 pc) const {
-    return i.valid() && !never_straight(i.op) && !code.patch_at(pc) && calls_before(i, pc).empty();
+    return i.valid() && !never_straight(i.op) && !code.patch_at(pc) &&
+           !options.clamped_distances.count(physical(pc));
+}
+
+bool Emitter::runs_unhooked(const Instruction& i, u32 pc) const {
+    return runs_straight(i, pc) && !has_instruction_hook(i, pc);
 }
 
 bool Emitter::begins_straight(u32 pc) const {
@@ -68,7 +73,7 @@ bool Emitter::only_waits(u32 start, u32 branch) const {
 // plain memory tells it of all. Answers where the row that begins at `pc` ends; `pc` itself = there is none.
 u32 Emitter::begin_store_group(u32 pc, u32 limit) {
     const auto plain_word = [&](const Instruction& i, u32 at) {
-        return i.op == Op::sw && i.offset() % 4 == 0 && runs_straight(i, at) && trap(i, at).empty();
+        return i.op == Op::sw && i.offset() % 4 == 0 && runs_unhooked(i, at) && trap(i, at).empty();
     };
     const Instruction first = decode(code.word(pc));
     if (!plain_word(first, pc)) return pc;
@@ -77,7 +82,7 @@ u32 Emitter::begin_store_group(u32 pc, u32 limit) {
     for (u32 next = pc + 4; next < limit && found.code.count(next); next += 4) {
         const Instruction i = decode(code.word(next));
         const bool stores = plain_word(i, next) && i.rs() == first.rs();
-        if (!stores && (!only_computes(i) || !runs_straight(i, next))) break;
+        if (!stores && (!only_computes(i) || !runs_unhooked(i, next))) break;
         if (i.registers_written() >> first.rs() & 1) break;
         if (!stores) continue;
         low = std::min(low, i.offset());
@@ -138,11 +143,11 @@ std::string Emitter::shadowed_start(u32 start) const {
     for (u32 pc = start; count < longest_shadow; pc += 4) {
         if (pc >= current->end || !found.code.count(pc)) break;
         const Instruction i = decode(code.word(pc));
-        if (!runs_straight(i, pc)) break;
+        if (!runs_unhooked(i, pc)) break;
         ends_shadow = i.load();
         if (i.transfers()) {
             const Instruction slot = decode(code.word(pc + 4));
-            leaves = leaves_function(i, pc) && only_computes(slot) && runs_straight(slot, pc + 4) &&
+            leaves = leaves_function(i, pc) && only_computes(slot) && runs_unhooked(slot, pc + 4) &&
                      !found.context_restores.count(pc);
             if (leaves) add(i), add(slot);
         }
@@ -164,6 +169,9 @@ void Emitter::straight_body(Straight& at) {
         }
         const Instruction i = decode(code.word(pc));
         if (!runs_straight(i, pc) || pc - at.start >= 4 * stretch_max) return go_on_generally(at, pc, "");
+        if (has_instruction_hook(i, pc) ||
+            (i.transfers() && has_instruction_hook(decode(code.word(pc + 4)), pc + 4)))
+            go_on_generally(at, pc, "UNLIKELY(mod_instruction_hooks_active)");
         if (i.transfers()) {
             if (straight_transfer(at, i, pc)) at.end = pc + 8;
             return;

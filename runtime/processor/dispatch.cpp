@@ -224,12 +224,12 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         return 1;
     }
     if (!interpretable(target)) return 0;
-    if (mod_function_hooks_active && mod_dispatch_function_hook(ctx, target)) return 1;
     note_entry(ctx, target);
     if (poll_redirects(ctx, target)) {
         overlay_fingerprint_end(&fingerprint, ctx, 0);
         return 1;
     }
+    if (mod_function_hooks_active && mod_dispatch_function_hook(ctx, target)) return 1;
     const int ran = interpret(ctx, target, stop);
     if (ran) overlay_fingerprint_end(&fingerprint, ctx, 0);
     return ran;

@@ -524,24 +524,38 @@ static const Entry& entry_of(u32 word) {
 
 static int is_load(u32 word) { return opcode(word) - 0x20 <= 6; }
 
-// The last instructions met, by their words, with what the common steps need of them. It never goes stale.
+enum Unusual : u8 { USUAL, UNUSUAL, HOOKED }; // a load, a link register or a read of coprocessor 0; by a mod
+
+// The last instructions met, by their words, with what the common steps need of them.
 struct Decoded {
     u32 word;
     u8 s, t, d; // countdowns that end with the instruction; the sink for registers it doesn't name
-    u8 unusual; // a load, a link register, or a read of coprocessor 0
+    Unusual unusual;
     Instruction run;
 };
-static Decoded decoded_instructions[2048] = {{1, 0, 0, 0, 0, nullptr}}; // NOP, the zero word, belongs there
+static Decoded decoded_instructions[2048] = {
+    {1, 0, 0, 0, USUAL, nullptr}}; // NOP, the zero word, belongs there
 
 static void decode(Decoded& place, u32 word) {
     const Entry& entry = entry_of(word);
     const auto slot = [&](u32 use, u32 n) { return (u8)((entry.uses & use) && n ? n : (u32)NO_LOAD_REG); };
-    const int unusual = is_load(word) || opcode(word) == 0x10 || (entry.uses & USES_RA);
-    place = {word,     slot(USES_RS, rs(word)), slot(USES_RT, rt(word)), slot(USES_RD, rd(word)), (u8)unusual,
+    const bool unusual = is_load(word) || opcode(word) == 0x10 || (entry.uses & USES_RA);
+    place = {word,
+             slot(USES_RS, rs(word)),
+             slot(USES_RT, rt(word)),
+             slot(USES_RD, rd(word)),
+             mod_hook_expects(word) ? HOOKED
+             : unusual              ? UNUSUAL
+                                    : USUAL,
              entry.run};
 }
 
 static Decoded& decoded_place(u32 word) { return decoded_instructions[word * 0x9E3779B1 >> 21]; }
+
+void interp_forget_decoded() {
+    for (Decoded& instruction : decoded_instructions) instruction = {};
+    decoded_instructions[0].word = 1;
+}
 
 int mips_word_executable(u32 word) {
     if (word == 0xFFFFFFFF || word == 0xFFFFFFFD) return 0;
@@ -660,12 +674,13 @@ static __attribute__((noinline)) int step_at_batch_end(Step step, const Decoded&
 int psx_interp_step(CpuContext* ctx, u32 pc, u32 word, u32* next) {
     const Decoded& instruction = decoded_place(word);
     const u32 offset = pc & guest_ram_mask;
-    const int hooked = interp_load_slot.pending | mod_instruction_hooks_active | interpreter_sites_on;
-    if (UNLIKELY(hooked || instruction.word != word || icache_tags[(pc & 0xFFC) / 4] != pc ||
+    if (UNLIKELY(interp_load_slot.pending | interpreter_sites_on || instruction.word != word ||
+                 icache_tags[(pc & 0xFFC) / 4] != pc ||
                  !(executed_word_bitmap[offset >> 7] >> (offset >> 2 & 31) & 1)))
         return step_carefully(ctx, pc, word, next);
     if (instruction.unusual) {
-        if (!is_load(word) || has_load_slot(pc)) return step_carefully(ctx, pc, word, next);
+        if (instruction.unusual == HOOKED || !is_load(word) || has_load_slot(pc))
+            return step_carefully(ctx, pc, word, next);
         *next = pc + 4;
         return instruction.run({ctx, pc, word}, next);
     }

@@ -44,6 +44,7 @@ extern u32 executed_page_bitmap[RAM_BYTES_MAX / 4096 / 32];
 int psx_interp_step(CpuContext* ctx, u32 pc, u32 word, u32* next);
 void psx_interp_delay_slot(CpuContext* ctx, u32 pc);
 int mips_word_executable(u32 word);
+void interp_forget_decoded(void); // due when other instructions are hooked
 
 // Interprets from `entry` until code that need not be interpreted, `stop` (0 = none) or an interrupt takes
 // over; where to go on is in resume_pc. 0: the very first instruction can't run.

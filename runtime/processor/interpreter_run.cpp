@@ -152,8 +152,16 @@ static int end_with_fault(Run& run) {
     crash_note_and_halt(text);
 }
 
-// After a control transfer to resume_pc. 0 = the run is over, else the pc to interpret.
-static u32 follow_transfer(Run& run) {
+// Branches stay in their function, even one to its first instruction. A run that is about to end leaves the
+// question to the next one.
+static int hook_takes_call(const Run& run, u32 transfer, u32 target) {
+    const u32 opcode = transfer >> 26;
+    const bool links = transfer >> 20 & 1, branch = opcode == 1 ? !links : opcode >= 4 && opcode < 8;
+    return !branch && run.instructions < GUARD_INSTRUCTIONS && mod_dispatch_function_hook(run.ctx, target);
+}
+
+// After `transfer`, an instruction that led to resume_pc. 0 = the run is over, else the pc to interpret.
+static u32 follow_transfer(Run& run, u32 transfer) {
     CpuContext* const ctx = run.ctx;
     if (rfe_seen) {
         interp_commit_load(ctx);
@@ -168,7 +176,7 @@ static u32 follow_transfer(Run& run) {
     if (kernel || target == run.stop || !must_interpret(run, target)) return 0;
     if (native_overlay_dispatch(ctx, target)) return 0;
     if (run.in_game && psx_interp_call_compiled(ctx, target)) return 0;
-    if (mod_function_hooks_active && mod_dispatch_function_hook(ctx, target)) return 0;
+    if (mod_function_hooks_active && hook_takes_call(run, transfer, target)) return 0;
     return target;
 }
 
@@ -213,8 +221,9 @@ int interp_run(CpuContext* ctx, u32 entry, u32 stop) {
                0,   NO_PAGE, 0,    NO_PAGE,      game_code_range_contains(entry)};
     interp_fault.raised = 0;
     for (u32 pc = entry; pc;) {
+        const u32 word = interp_fetch(pc);
         u32 next;
-        const int moved = psx_interp_step(ctx, pc, interp_fetch(pc), &next);
+        const int moved = psx_interp_step(ctx, pc, word, &next);
         if (moved && interp_fault.raised) {
             if (run.instructions == 0) {
                 interp_fault.raised =
@@ -227,7 +236,7 @@ int interp_run(CpuContext* ctx, u32 entry, u32 stop) {
         interp_instruction_count++;
         run.instructions++;
         if (moved)
-            pc = follow_transfer(run);
+            pc = follow_transfer(run, word);
         else
             pc = follow_on(run, next) ? next : 0;
         if (pc && run.instructions >= GUARD_INSTRUCTIONS) {

@@ -4,8 +4,10 @@
 #include "bus/memory_bus.h"
 #include "game/sample_code.h"
 #include "processor/diagnostics_counters.h"
+#include "processor/hook_registry.h"
 #include "processor/hooks.h"
 #include "processor/interpreter_sites.h"
+#include "processor/recompiled/code_guards.h"
 #include "support/bare_machine.h"
 #include "widescreen/sites.h"
 
@@ -17,16 +19,22 @@ using namespace sample_code;
 using namespace std::string_literals;
 
 static std::function<int(CpuContext*, u32 pc)> function_hook;
-static std::function<void(CpuContext*, u32 pc, u32 word)> instruction_hook;
+static std::function<void(CpuContext*, u32 pc)> instruction_hook;
 static i32 margin;
 
+// Puts the two above into force at their places.
+static void hook(u32 at_function, u32 at_instruction) {
+    HookRegistryEntry entry;
+    if (at_function)
+        entry.functions = {{at_function, nullptr, [](auto* ctx, u32 pc) { return function_hook(ctx, pc); }}};
+    if (at_instruction)
+        entry.instructions = {{at_instruction, psx_read32(at_instruction),
+                               [](auto* ctx, u32 pc) { instruction_hook(ctx, pc); }}};
+    mod_hook_tables_clear();
+    mod_hook_tables_add(entry, nullptr);
+}
+
 extern "C" {
-int __wrap_mod_dispatch_function_hook(CpuContext* ctx, u32 pc) {
-    return function_hook && function_hook(ctx, pc);
-}
-void __wrap_mod_dispatch_instruction_hook(CpuContext* ctx, u32 pc, u32 word) {
-    if (instruction_hook) instruction_hook(ctx, pc, word);
-}
 i32 __wrap_widescreen_find_bltz_site(u32 pc, u32*) { return pc == function("on_screen"); }
 i32 __wrap_widescreen_find_slti_site(u32 pc, u32*) { return pc == function("on_screen") + 8; }
 i32 __wrap_psx_ws_bltz(i32 x) { return x < -margin; }
@@ -36,7 +44,7 @@ i32 __wrap_psx_ws_slti(i32 a, i32 b) { return a < b + margin; }
 struct Sites : testing::TestWithParam<const char*> {
     void SetUp() override {
         load();
-        mod_instruction_hooks_active = mod_function_hooks_active = widescreen_sites_active = 1;
+        widescreen_sites_active = 1;
     }
     u32 run(const char* name, u32 a0) {
         return (GetParam() == "compiled"s ? call : interpret)(function(name), a0, 0);
@@ -68,16 +76,42 @@ TEST_P(Sites, a_draw_distance_ends_at_its_site) {
 }
 
 TEST_P(Sites, an_instruction_hook_runs_before_its_instruction) {
-    const u32 site = function("add_rewritten"), expected = psx_read32(site);
+    const u32 site = function("add_rewritten");
     u32 calls = 0;
-    instruction_hook = [&](CpuContext* ctx, u32 pc, u32 word) {
-        if (pc != site) return; // the interpreter asks everywhere
-        EXPECT_EQ(word, expected);
+    instruction_hook = [&](CpuContext* ctx, u32 pc) {
+        EXPECT_EQ(pc, site);
         calls++;
         ctx->gpr[4] += 500;
     };
+    EXPECT_EQ(run("add_rewritten", 1000), 1001u); // from now on the interpreter knows it
+    hook(0, site);
     EXPECT_EQ(run("add_rewritten", 1000), 1501u);
     EXPECT_EQ(calls, 1u);
+    hook(0, 0);
+    EXPECT_EQ(run("add_rewritten", 1000), 1001u);
+}
+
+TEST_P(Sites, a_function_hook_runs_once_a_call) {
+    const u32 race_step = function("race_step"), other_word = 0;
+    psx_write32(0xA0, 0x03E00008);      // the BIOS answers every call by returning
+    if (GetParam() == "interpreted"s) { // as if the game were compiled from other code
+        text_image_refresh(race_step & guest_ram_mask, (const u8*)&other_word, 4);
+        code_pages_clear_game_range();
+    }
+    const u32 plain = call(race_step);
+    u32 calls = 0;
+    hook(race_step, 0);
+    for (const bool replaces : {false, true}) {
+        function_hook = [&](CpuContext* ctx, u32 pc) {
+            EXPECT_EQ(pc, race_step);
+            calls++;
+            if (replaces) ctx->gpr[2] = plain + 77;
+            return replaces;
+        };
+        const u32 before = calls;
+        EXPECT_EQ(call(race_step) == plain + 77, replaces);
+        EXPECT_EQ(calls, before + 1);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Code, Sites, testing::Values("compiled", "interpreted"),
@@ -89,23 +123,4 @@ TEST(FrameFunction, is_counted_for_each_frame) {
     EXPECT_EQ(function("race_step"), GAME_FRAME_FUNCTION);
     for (int i = 0; i < 3; i++) call(function("race_step"));
     EXPECT_EQ(dispatch_8001A954.current_count, 3u);
-}
-
-TEST(FunctionHook, may_take_the_place_of_its_function) {
-    load();
-    const u32 race_step = function("race_step");
-    u32 calls = 0;
-    function_hook = [&](CpuContext* ctx, u32 pc) {
-        EXPECT_EQ(pc, race_step);
-        calls++;
-        ctx->gpr[2] = 77;
-        ctx->resume_pc = ctx->gpr[31];
-        return 1;
-    };
-    EXPECT_EQ(call(race_step), 77u);
-    EXPECT_EQ(calls, 1u);
-    function_hook = [&](CpuContext*, u32) { return calls++, 0; };
-    psx_write32(0xA0, 0x03E00008); // the BIOS answers every call by returning
-    EXPECT_NE(call(race_step), 77u);
-    EXPECT_EQ(calls, 2u);
 }
