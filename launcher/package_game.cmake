@@ -1,7 +1,8 @@
 # Copies what belongs to the game program from FROM into each folder of TO, and lists it there in files.txt: SHA-256, size
 # and path. What players leave in a folder that they play in stays behind.
 file(GLOB files RELATIVE ${FROM} ${FROM}/Pindle_Dashmire_Recompiled ${FROM}/game.toml ${FROM}/lib*.so.[0-9])
-file(GLOB_RECURSE more RELATIVE ${FROM} ${FROM}/assets/* ${FROM}/bios/* ${FROM}/overlay_toolchain/*)
+file(GLOB_RECURSE more RELATIVE ${FROM} ${FROM}/assets/* ${FROM}/bios/* ${FROM}/overlay_toolchain/*
+     ${FROM}/mods/bundled/*)
 list(APPEND files ${more})
 list(SORT files)
 set(list "")

@@ -15,7 +15,7 @@
 #include "frontend/widescreen_setup.h"
 #include "gpu/display_aspect.h"
 #include "gpu/widescreen_hooks.h"
-#include "mods/translations.h"
+#include "mods/translations/translations.h"
 #include "processor/idle_skip.h"
 #include "processor/precise_slices.h"
 #include "processor/recompiled/code_guards.h"

@@ -4,7 +4,7 @@
 #include "config/host_choices.h"
 #include "frontend/startup.h"
 #include "gpu/display_aspect.h"
-#include "mods/translations.h"
+#include "mods/translations/translations.h"
 #include "overlays/overlays.h"
 
 #include <cstdio>

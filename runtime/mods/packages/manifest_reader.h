@@ -5,15 +5,8 @@
 #include "config/toml_file.h"
 #include "mods/packages/options.h"
 
-// A key may be required (`toml::find`), optional but of its type (`read_optional`), or lenient: of another
-// type it counts as absent.
-std::string read_lenient(const toml::value& table, const char* key, const char* fallback);
-bool read_lenient(const toml::value& table, const char* key, bool fallback);
-i64 read_lenient(const toml::value& table, const char* key, i64 fallback);
-
 std::string read_text(const toml::value& table, const char* key); // required
 i64 read_integer(const toml::value& table, const char* key);      // required
-i64 whole_integer(const toml::value& number, const char* key);    // throws when it needs more than 64 bits
 
 void require(bool holds, const std::string& message);
 void require_known_fields(const toml::value& table, const char* what,
