@@ -12,13 +12,18 @@
 #include <cstdio>
 #include <cstring>
 
+// Where the format has reserved bytes: what the guest would notice if it were gone. Older files have zeros.
+enum BlockMark : u8 { SETLOC_PENDING = 1, UNSEEN = 2, REST_IS_KNOWN = 4 };
+
 struct CdromBlock {
     CdromState drive;
     i32 irq_due_delay, second_delay;
     CdromSectorSlot slot;
     i32 slot_unread;
-    u8 setloc_pending;
-    u8 reserved[15];
+    u8 marks;
+    u8 volumes[2][4]; // written, applied
+    i16 release_delay;
+    u8 reserved;
     i32 reserved_frame;
     i32 read_time[3]; // minute, second, frame
     i32 speed_divisor, configured_divisor, instant_budget;
@@ -52,7 +57,10 @@ static constexpr StateField fields[] = {
     DRIVE(last_sector),
     DRIVE(last_lba, DISC_LBA),
     DRIVE(last_length, 0, WHOLE_SECTOR_BYTES),
-    BLOCK(setloc_pending, 0, 1),
+    BLOCK(marks, 0, 7),
+    BLOCK(volumes),
+    BLOCK(release_delay, 0, HELD_IRQ_DELAY),
+    DRIVE(consumer_wait, 0, SECTOR_SINGLE_SPEED),
     BLOCK(reserved),
     BLOCK(reserved_frame),
     DRIVE(last_mode),
@@ -105,6 +113,10 @@ static constexpr StateField fields[] = {
     DRIVE(held_status),
 };
 
+static u8 marks() {
+    return (u8)((cdrom.setloc_pending ? SETLOC_PENDING : 0) | (cdrom.unseen ? UNSEEN : 0) | REST_IS_KNOWN);
+}
+
 u32 cdrom_serialize(ByteWriter* writer) {
     const i32 time = std::max(cdrom.read_lba + LEAD_IN, 0);
     const CdromSectorSlot& slot = cdrom.slots[cdrom.current_slot];
@@ -113,13 +125,18 @@ u32 cdrom_serialize(ByteWriter* writer) {
                         .second_delay = cdrom.second_pending ? cdrom_cycles_until(cdrom.second_deadline) : 0,
                         .slot = slot,
                         .slot_unread = cdrom_slot_unread(slot),
-                        .setloc_pending = cdrom.setloc_pending,
-                        .reserved = {},
+                        .marks = marks(),
+                        .volumes = {},
+                        .release_delay = (i16)cdrom_cycles_until(cdrom.int1_release_cycle),
+                        .reserved = 0,
                         .reserved_frame = 0,
                         .read_time = {time / 4500, time / 75 % 60, time % 75},
                         .speed_divisor = cdrom_settings.speed_divisor,
                         .configured_divisor = cdrom_settings.configured_divisor,
                         .instant_budget = cdrom_settings.instant_budget};
+    memset(block.slot.data + slot.length, 0, sizeof slot.data - (size_t)slot.length);
+    memcpy(block.volumes[0], &cdrom_settings.pending_volumes, 4);
+    memcpy(block.volumes[1], &cdrom_settings.applied_volumes, 4);
     if (cdrom.int1_held) { // sectors of sound may have come after the one that waits
         const CdromSectorSlot& held = cdrom.slots[cdrom.held_slot];
         memcpy(block.drive.last_sector, held.data, sizeof held.data);
@@ -139,7 +156,7 @@ void cdrom_save_state(u8* block) {
     cdrom_serialize(&writer);
 }
 
-static void restore_slots(CdromState* drive, CdromSectorSlot slot) {
+static void restore_slots(CdromState* drive, CdromSectorSlot slot, i16 release_delay) {
     if (slot.length < 0 || slot.length > WHOLE_SECTOR_BYTES) slot.length = 0;
     if (slot.position < 0 || slot.position > slot.length) slot.position = 0;
     drive->slots[0] = slot;
@@ -148,7 +165,8 @@ static void restore_slots(CdromState* drive, CdromSectorSlot slot) {
     drive->held_slot = drive->written_slot = 1;
     memcpy(drive->slots[1].data, drive->last_sector, WHOLE_SECTOR_BYTES);
     drive->slots[1].length = drive->last_length;
-    if (!drive->irq_flags) drive->int1_release_cycle = cycle_counter + HELD_IRQ_DELAY;
+    if (!release_delay && !drive->irq_flags) release_delay = HELD_IRQ_DELAY;
+    if (release_delay) drive->int1_release_cycle = cycle_counter + (u32)release_delay;
 }
 
 // An open lid stays open for its whole time again.
@@ -168,16 +186,21 @@ u32 cdrom_load_state(const u8* bytes, u32 length) {
     if (!state_fields_get(&reader, &block, fields) || drive.response_position > drive.response_length)
         return 0;
 
-    drive.setloc_pending = block.setloc_pending;
+    drive.setloc_pending = (block.marks & SETLOC_PENDING) != 0;
+    drive.unseen = (block.marks & UNSEEN) != 0;
     drive.read_lba = (block.read_time[0] * 60 + block.read_time[1]) * 75 + block.read_time[2] - LEAD_IN;
     drive.irq_due_cycle = block.irq_due_delay ? cycle_counter + (u32)block.irq_due_delay : 0;
     drive.second_deadline = drive.second_pending ? cycle_counter + (u32)block.second_delay : 0;
     if (drive.reading && drive.sector_countdown > 0)
         drive.next_sector_cycle = cycle_counter + (u32)drive.sector_countdown;
     drive.last_frame = block.reserved_frame;
-    restore_slots(&drive, block.slot);
+    restore_slots(&drive, block.slot, block.release_delay);
     restore_lid(&drive);
     cdrom = drive;
+    if (block.marks & REST_IS_KNOWN) {
+        memcpy(&cdrom_settings.pending_volumes, block.volumes[0], 4);
+        memcpy(&cdrom_settings.applied_volumes, block.volumes[1], 4);
+    }
     cdrom_settings.speed_divisor = block.speed_divisor;
     cdrom_settings.configured_divisor = block.configured_divisor;
     cdrom_settings.instant_budget = block.instant_budget;

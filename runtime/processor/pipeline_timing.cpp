@@ -57,6 +57,12 @@ void psx_gte_command(CpuContext* ctx, u32 command) {
     if (gte_execute(ctx, command)) psx_gte_busy(ctx, gte_op_cost(command));
 }
 
+void settle_pipeline(CpuContext* ctx) {
+    clock_percent_remainder = 0;
+    ctx->hilo_ready_cycle = ctx->gte_free_cycle = cycle_counter;
+    cpu_context_idle_loads(ctx);
+}
+
 void psx_gte_stall_move(CpuContext* ctx, u32 target_register) {
     const u64 wait = gte_wait(ctx);
     ctx->load_latency = (u32)wait;

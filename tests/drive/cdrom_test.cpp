@@ -1,5 +1,6 @@
 // The drive as a guest program meets it through the bus: answers, their times, sectors, the lid, damaged
 // states.
+#include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 #include "support/drive_guest.h"
 #include "support/json.h"
@@ -224,6 +225,23 @@ TEST_F(Cdrom, SeekSurvivesASaveBeforeTheRead) {
         EXPECT_EQ(cdrom_data_lba(), lba);
         acknowledge();
     }
+}
+
+TEST_F(Cdrom, AnAnswerNotYetSeenAndTheVolumesSurviveALoad) {
+    insert_data_disc(10);
+    for (const auto& [reg, index] : {std::pair<u32, u8>{2, 2}, {3, 2}, {1, 3}, {2, 3}})
+        write(reg, index, 0x40);
+    write(3, 3, 0x20);
+    command(0x01);
+    Bytes block(cdrom_state_size());
+    cdrom_save_state(block.data());
+    cdrom_init(nullptr);
+    cdrom_settings.applied_volumes = cdrom_settings.pending_volumes = {0x80, 0, 0, 0x80};
+    ASSERT_TRUE(cdrom_load_state(block.data(), (u32)block.size()));
+    write(3, 1, 0x1F); // means older flags
+    EXPECT_EQ(wait(), 3);
+    EXPECT_EQ(cdrom_settings.applied_volumes.left_right, 0x40);
+    EXPECT_EQ(cdrom_settings.pending_volumes.right_right, 0x40);
 }
 
 TEST_F(Cdrom, AfterALoadNothingIsFarAway) {
