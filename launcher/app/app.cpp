@@ -46,6 +46,7 @@ void App::Init() {
     fonts = LoadFonts();
     SetUiSoundsEnabled(settings->GetBool("ui_sounds", true));
     RefreshInstallStates();
+    StartUpdates();
     art.Start(!options.offline);
     projects.Start(!options.offline, options.release_server);
     if (IsGame(options.hover)) home_tile = options.hover;

@@ -13,6 +13,7 @@
 #include "settings/settings_store.h"
 #include "steam/add_to_steam.h"
 #include "updates/self_update.h"
+#include "updates/updater_config.h"
 #include "work/game_folders.h"
 
 #include <array>
@@ -86,7 +87,8 @@ class App {
     Projects projects;
     GameProcess process;
     DiscFinder disc_finder;
-    UpdatesState updates; // the launcher's own
+    UpdaterConfig updater; // of the launcher itself
+    UpdatesState updates;
     UpdateActions update_actions;
     SteamState steam;
     std::vector<const Task*> long_work; // a restart waits for these
@@ -109,6 +111,7 @@ class App {
     void PollGame();
     void PollJobs();
     void PollBackupTask(GameState& game);
+    void StartUpdates();
     void StartSteamCheck();
     void StartAddToSteam();
     void PollSteam();

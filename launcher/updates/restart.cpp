@@ -9,19 +9,23 @@ namespace cvf {
 
 static std::vector<std::string> remembered; // the program's path and its arguments
 
-// An AppImage runs from a mounted folder; what starts anew is its file. The variables are inherited, so they
-// count only when the program really lies in that folder.
-static std::string LauncherFile() {
+static std::string ProgramFile() {
     std::error_code error;
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
+
+// An AppImage runs from a mounted folder. The variables are inherited, so they count only when the program
+// really lies in that folder.
+std::string RunningAppImage() {
     const char *image = std::getenv("APPIMAGE"), *mounted = std::getenv("APPDIR");
     const bool is_image =
-        image && *image && mounted && *mounted && program.starts_with(mounted + std::string("/"));
-    return is_image ? image : program;
+        image && mounted && *mounted && ProgramFile().starts_with(mounted + std::string("/"));
+    return is_image ? image : "";
 }
 
 void RememberLauncher(int count, char** words) {
-    remembered = {LauncherFile()};
+    const std::string image = RunningAppImage();
+    remembered = {image.empty() ? ProgramFile() : image};
     for (int i = 1; i < count; i++) remembered.push_back(words[i]);
 }
 

@@ -6,8 +6,12 @@
 namespace cvf {
 
 struct UpdaterConfig {
-    std::string repo; // "owner/name"
+    std::string repo;      // "owner/name"; empty: there are no updates
+    std::string beta_repo; // the same of the beta releases; empty: there are none
     std::string current_version;
+    std::string asset_pattern = "*linux-x86_64.AppImage"; // of the release's file to install
+    std::string tag_prefix = "v";                         // before the version
+    std::string api_base = "https://api.github.com";
     std::string install_dir;
     std::string program_name; // of the program in that folder; may be empty
     std::string files_list = "update-files.txt";

@@ -1,0 +1,37 @@
+// The launcher's own updates: where they come from, and the check at its start.
+#include "app/app.h"
+
+#include "updates/install_archive.h"
+#include "updates/install_release.h"
+#include "updates/releases.h"
+#include "updates/restart.h"
+
+namespace cvf::hub {
+
+static UpdaterConfig LauncherUpdater(const std::string& release_server) {
+    UpdaterConfig updater;
+    updater.repo = Hub().release_repo;
+    updater.asset_pattern = Hub().appimage_name + "-*-linux-x86_64.AppImage";
+    updater.tag_prefix = Hub().release_tag_prefix;
+    updater.current_version = Hub().version;
+    updater.install_dir = LauncherDir();
+    updater.program_name = Hub().short_name;
+    updater.keep = {"games", "save-backups", "cache", Hub().id + ".txt"};
+    updater.state_file = DataRoot() + "/update-state.txt";
+    if (!release_server.empty()) updater.api_base = release_server;
+    return updater;
+}
+
+void App::StartUpdates() {
+    updater = LauncherUpdater(options.release_server);
+    if (!updater.repo.empty()) RemoveUpdateLeftovers(updater);
+    if (!RunningAppImage().empty()) // nothing else can replace itself
+        update_actions.install = [config = updater](Task& task, const Release& release,
+                                                    InstallResult* result) {
+            return InstallRelease(task, config, release, result);
+        };
+    if (!options.offline && settings->GetBool("update_check", true))
+        StartUpdateCheck(updates, updater, "stable", false);
+}
+
+} // namespace cvf::hub

@@ -1,0 +1,58 @@
+#include "updates/install_release.h"
+
+#include "updates/install_archive.h"
+#include "updates/release_download.h"
+#include "updates/restart.h"
+#include "work/files.h"
+
+#include "base/replace_file.h"
+
+namespace cvf {
+
+namespace fs = std::filesystem;
+
+static std::string InstallAppImage(Task& task, const UpdaterConfig& config, const Release& release,
+                                   InstallResult& result) {
+    std::error_code error;
+    const std::string running = RunningAppImage();
+    const fs::path image = running.empty() ? fs::path() : fs::canonical(running, error); // no link to it
+    if (image.empty())
+        return "This copy is not running as an AppImage, so it cannot update itself. Download the new "
+               "version from the release page.";
+    std::string bytes;
+    const std::string failure = DownloadReleaseAsset(task, config, release, {}, &bytes);
+    if (!failure.empty()) return failure;
+    if (!bytes.starts_with("\x7f"
+                           "ELF"))
+        return failed_check_text;
+    if (task.cancel) return "Cancelled.";
+    task.SetStatus("Installing the files");
+    if (!replace_file(image, bytes).empty())
+        return "Could not save the update beside the AppImage. Is its folder read only?";
+    result = {true, "Version " + release.version + " is installed. Restart to use it.", 1, 0};
+    return "";
+}
+
+static std::string InstallArchive(Task& task, const UpdaterConfig& config, const Release& release,
+                                  InstallResult& result) {
+    std::string failure = MakeUpdateWorkDir(config);
+    if (!failure.empty()) return failure;
+    const fs::path archive = fs::path(AbsolutePath(UpdateWorkDir(config))) / "update.zip";
+    std::string bytes;
+    failure = DownloadReleaseAsset(task, config, release, archive, &bytes);
+    if (!failure.empty()) return failure;
+    if (!replace_file(archive, bytes).empty()) return "Could not save the download. Is the disk full?";
+    std::string().swap(bytes);
+    return InstallUpdateArchive(task, config, release.version, archive, &result);
+}
+
+std::string InstallRelease(Task& task, const UpdaterConfig& config, const Release& release,
+                           InstallResult* result) {
+    InstallResult outcome;
+    const auto install = release.asset_name.ends_with(".AppImage") ? InstallAppImage : InstallArchive;
+    const std::string failure = install(task, config, release, outcome);
+    if (result) *result = outcome;
+    return failure;
+}
+
+} // namespace cvf

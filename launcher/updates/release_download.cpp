@@ -1,0 +1,101 @@
+#include "updates/release_download.h"
+
+#include "work/download.h"
+#include "work/files.h"
+
+#include "base/checksums.h"
+
+#include <fstream>
+#include <iterator>
+
+namespace cvf {
+
+static const size_t digest_length = 64;
+
+std::string FindSha256InSums(const std::string& sums, const std::string& name) {
+    for (size_t start = 0, end = 0; start < sums.size(); start = end + 1) {
+        end = std::min(sums.find('\n', start), sums.size());
+        std::string_view line = std::string_view(sums).substr(start, end - start);
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (line.size() < digest_length + 2 || line[digest_length] != ' ') continue;
+        const std::string_view digest = line.substr(0, digest_length);
+        if (digest.find_first_not_of("0123456789abcdefABCDEF") != digest.npos) continue;
+        line.remove_prefix(digest_length + 1);
+        if (line[0] == '*' || line[0] == ' ') line.remove_prefix(1); // read as binary, or as text
+        if (line == name) return AsciiLower(digest);
+    }
+    return "";
+}
+
+static std::string Sha256Hex(const std::string& bytes) {
+    uint8_t digest[32];
+    sha256((const uint8_t*)bytes.data(), bytes.size(), digest);
+    return sha256_text(digest);
+}
+
+// A list of releases that came safely doesn't lead to files that anybody on the way can exchange.
+static bool IsSafeAddress(const UpdaterConfig& config, const std::string& url) {
+    return url.starts_with("https://") || !config.api_base.starts_with("https://");
+}
+
+static std::string FetchDigest(Task& task, const UpdaterConfig& config, const Release& release,
+                               std::string* digest) {
+    if (release.sums_url.empty()) {
+        config.Log("the release has no SHA256SUMS.txt");
+        return failed_check_text;
+    }
+    std::string sums;
+    const std::string failure = Download(release.sums_url, sums, &task);
+    if (!failure.empty()) return failure;
+    *digest = FindSha256InSums(sums, release.asset_name);
+    if (!digest->empty()) return "";
+    config.Log("SHA256SUMS.txt has no line for " + release.asset_name);
+    return failed_check_text;
+}
+
+static bool ReadEarlier(const std::filesystem::path& earlier, const Release& release,
+                        const std::string& digest, std::string* bytes) {
+    const long long size = earlier.empty() ? -1 : FileSize(earlier.string());
+    if (size < 0 || (release.asset_size && release.asset_size != (uint64_t)size)) return false;
+    if (sha256_of_file(earlier) != digest) return false;
+    std::ifstream file(earlier, std::ios::binary);
+    bytes->assign(std::istreambuf_iterator<char>(file), {});
+    return Sha256Hex(*bytes) == digest; // it may have changed meanwhile
+}
+
+static std::string CheckDownload(const UpdaterConfig& config, const Release& release,
+                                 const std::string& digest, const std::string& bytes) {
+    if (release.asset_size && release.asset_size != bytes.size()) {
+        config.Log("the download is " + std::to_string(bytes.size()) + " bytes, the release lists " +
+                   std::to_string(release.asset_size));
+        return failed_check_text;
+    }
+    if (Sha256Hex(bytes) == digest) return "";
+    config.Log("the download's sha256 does not match SHA256SUMS.txt");
+    return failed_check_text;
+}
+
+std::string DownloadReleaseAsset(Task& task, const UpdaterConfig& config, const Release& release,
+                                 const std::filesystem::path& earlier, std::string* bytes) {
+    task.SetStatus("Downloading version " + release.version);
+    if (!IsSafeAddress(config, release.asset_url) ||
+        (!release.sums_url.empty() && !IsSafeAddress(config, release.sums_url))) {
+        config.Log("the release's files have no safe address");
+        return failed_check_text;
+    }
+    std::string digest;
+    std::string failure = FetchDigest(task, config, release, &digest);
+    if (!failure.empty()) return failure;
+    if (ReadEarlier(earlier, release, digest, bytes)) {
+        config.Log("using the checked download from an earlier try");
+        return "";
+    }
+    failure = Download(release.asset_url, *bytes, &task);
+    if (!failure.empty()) return failure;
+    task.SetStatus("Checking the download");
+    task.done = 0;
+    task.total = -1;
+    return CheckDownload(config, release, digest, *bytes);
+}
+
+} // namespace cvf
