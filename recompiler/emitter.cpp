@@ -10,13 +10,15 @@ using fmt::format;
 namespace {
 
 constexpr u32 cache_line = 16;
-constexpr const char* exit_text = "exit_function(); return;";
 
 } // namespace
 
 std::string Emitter::function_name(u32 entry) const {
     return fixed_name.empty() ? format("func_{:08X}", code.image_address(entry)) : fixed_name;
 }
+
+// The game's functions leave the count of running ones to those who call them.
+std::string Emitter::exit_text() const { return game() ? "return;" : "exit_function(); return;"; }
 
 void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
 
@@ -28,7 +30,6 @@ std::string Emitter::function(const Function& function) {
     out = format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
     const std::string key = format("0x{:08X}", code.key(function.entry));
     if (game()) {
-        line("gen_call_depth++;");
         line(STORES_TOGETHER);
         resume_switch();
         line(format("current_function_pc = {};", key));
@@ -98,12 +99,12 @@ void Emitter::resume_switch() {
 
 void Emitter::function_hook(u32 entry) {
     if (!has_function_hook(entry)) return;
-    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", entry, exit_text));
+    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", entry, exit_text()));
 }
 
 void Emitter::block_gate(u32 pc) {
     line(format("if (UNLIKELY(precise_slice_enabled) && psx_precise_slice(ctx, 0x{:08X}, {}, {})) {{ {} }}",
-                pc, block_cycles(pc), (int)options.always_precise.count(physical(pc)), exit_text));
+                pc, block_cycles(pc), (int)options.always_precise.count(physical(pc)), exit_text()));
 }
 
 // At most: with loads from the slowest device, waits for results, and every line fetched anew.
@@ -132,7 +133,7 @@ void Emitter::patch_guard(u32 pc) {
     line(format("    static const u32 words[] = {{{}}};", words));
     line(format("    if (!code_unchanged(ctx, {}, words, {})) {{", hex(range->start),
                 (range->end - range->start) / 4));
-    line(format("        leave_function(ctx, {});", hex(pc)));
+    line(format("        {}(ctx, {});", leave_name(), hex(pc)));
     line("        return;");
     line("    }");
     line("}");
@@ -225,7 +226,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
     case Op::mflo: return format("{}ctx->lo; psx_hilo_stall(ctx);", into_rd);
     case Op::mthi: return format("ctx->hi = {};", s);
     case Op::mtlo: return format("ctx->lo = {};", s);
-    case Op::syscall: return format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit_text);
+    case Op::syscall: return format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit_text());
     case Op::break_:
         // The game's own code never gets here: compilers put BREAK behind a division by zero.
         return format("psx_break_exception(ctx, {}, {}); return;", hex(i.code()), at);
@@ -233,7 +234,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
         if (in_slot)
             return format("move_to_cop0(ctx, {}, {});", rd, t); // the jump's own poll takes the interrupt
         return format("if (move_to_cop0(ctx, {}, {}) && interrupted_before(ctx, 0x{:08X})) {{ {} }}", rd, t,
-                      pc + 4, exit_text);
+                      pc + 4, exit_text());
     case Op::rfe: return "return_from_exception(ctx);";
     case Op::mfc2: return format("{}move_from_gte(ctx, {}, {});", into_rt, rd, i.rt());
     case Op::cfc2: return format("{}move_from_gte_control(ctx, {}, {});", into_rt, rd, i.rt());
@@ -314,7 +315,7 @@ void Emitter::jump_out(const Instruction& i, u32 pc) {
     line("poll_at(ctx, target);");
     line("ctx->resume_pc = target;");
     line("psx_exception_restart();");
-    line(exit_text);
+    line(exit_text());
 }
 
 void Emitter::edge(u32 target) {
@@ -327,7 +328,7 @@ void Emitter::edge(u32 target) {
 }
 
 void Emitter::leave(const std::string& target) {
-    line(format("leave_function(ctx, {});", target));
+    line(format("{}(ctx, {});", leave_name(), target));
     line("return;");
 }
 
@@ -343,5 +344,5 @@ void Emitter::run_into(u32 next) {
     line(format("    {}(ctx);", function_name(next)));
     line("else");
     line(format("    ctx->resume_pc = 0x{:08X};", next));
-    line(exit_text);
+    line(exit_text());
 }

@@ -48,6 +48,8 @@ class Emitter {
     bool game() const { return options.form != CodeForm::bios; }
     bool overlay() const { return options.form == CodeForm::overlay; }
     void line(const std::string& text);
+    std::string exit_text() const;
+    const char* leave_name() const { return game() ? "leave_for" : "leave_function"; }
     void resume_switch();
     void body();
     void function_hook(u32 entry);

@@ -365,17 +365,17 @@ void Emitter::straight_edge(const Straight& at, u32 target, bool waits) {
     if (!at.loads.idle()) line(load_state(at.loads));
     const bool straight_on = at.loads.idle() && begins_straight(target);
     if (straight_on && waits)
-        line(format("if (LIKELY(quiet_poll(ctx, {0}))) {{ pass_equal_rounds({0}); goto F_{1:08X}; }}",
-                    at.spent, target));
+        line(format("if (LIKELY(quiet_poll({0}))) {{ pass_equal_rounds({0}); goto F_{1:08X}; }}", at.spent,
+                    target));
     else if (straight_on)
-        line(format("if (LIKELY(quiet_poll(ctx, {}))) goto F_{:08X};", at.spent, target));
+        line(format("if (LIKELY(quiet_poll({}))) goto F_{:08X};", at.spent, target));
     line(format("{}poll_after(ctx, {}, 0x{:08X});",
-                straight_on ? "" : format("if (!quiet_poll(ctx, {})) ", at.spent), at.spent, target));
+                straight_on ? "" : format("if (!quiet_poll({})) ", at.spent), at.spent, target));
     line(format("goto L_{:08X};", target));
 }
 
 void Emitter::straight_leave(const Straight& at, const std::string& target) {
     if (!at.loads.idle()) line(load_state(at.loads));
     line(format("leave_after(ctx, {}, {});", at.spent, target));
-    line("exit_function(); return;");
+    line(exit_text());
 }

@@ -15,4 +15,3 @@ u32 game_entry_reached_flag;
 
 HOT_STATE u32 plain_timing = 0;
 HOT_STATE u32 plain_stores = 0;
-HOT_STATE u32 direct_calls = 0;

@@ -23,8 +23,4 @@ extern u32 game_entry_reached_flag; // the game's own code has started
 extern u32 plain_timing;
 extern u32 plain_stores; // the same for traces of stores
 
-// 1 while compiled functions lead on to each other without anybody looking at each. Device events, writes to
-// devices, switched-on traces and changed code end that; the dispatcher begins it again.
-extern u32 direct_calls;
-
 C_LINKAGE_END

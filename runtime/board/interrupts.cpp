@@ -9,6 +9,7 @@ HOT_STATE u32 i_mask = 0;
 u32* cause_word_ptr;
 
 void sync_cause_ip2() {
+    end_quiet_time();
     if (!cause_word_ptr) return;
     if (i_stat & i_mask & INTERRUPT_LINES)
         *cause_word_ptr |= CAUSE_IP2;

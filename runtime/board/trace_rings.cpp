@@ -130,7 +130,7 @@ void thread_trace_reset() {
 u32 thread_trace_copy(ThreadTraceRecord* out, u32 max) { return copy_newest(thread_ring, out, max); }
 void thread_trace_enable(int on) {
     thread_trace_enabled = on != 0;
-    direct_calls = 0;
+    end_quiet_time();
 }
 int thread_trace_stopped() { return thread_trace.stopped; }
 u64 thread_trace_sequence() { return thread_ring.sequence; }

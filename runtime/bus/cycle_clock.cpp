@@ -78,9 +78,9 @@ static void catch_devices_up(u64 target) {
 void run_due_events() {
     if (in_event_processing) return;
     in_event_processing = 1;
-    direct_calls = 0; // a frame may end, and the host run
+    end_quiet_time(); // a frame may end, and the host run
     if (events_done_cycle < cycle_counter) catch_devices_up(cycle_counter);
-    next_event_deadline = cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX);
+    set_event_deadline(cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX));
     in_event_processing = 0;
 }
 
@@ -90,7 +90,7 @@ void schedule_next_event() {
     if (events_done_cycle != cycle_counter)
         run_due_events();
     else
-        next_event_deadline = cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX);
+        set_event_deadline(cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX));
 }
 
 int no_event_since() {
@@ -125,7 +125,7 @@ static void advance_stepped(u32 cycles) {
         cycles -= stride;
     }
     events_done_cycle = cycle_counter;
-    next_event_deadline = 0;
+    set_event_deadline(0);
 }
 
 void psx_advance_cycles(u32 cycles) {
@@ -170,7 +170,7 @@ void clear_charges() {
     pending_cycles = 0;
     pending_batch_limit = 0;
     gen_call_depth = 0;
-    next_event_deadline = 0;
+    set_event_deadline(0);
     in_event_processing = 0;
 }
 

@@ -233,7 +233,7 @@ static u32 io_read(u32 address, u32 width) {
     io_access_count++;
     steady_read_count += steady != 0;
     const u32 value = port.read(address, width);
-    if (port.read_changes(address)) next_event_deadline = 0;
+    if (port.read_changes(address)) set_event_deadline(0);
     return value;
 }
 
@@ -242,8 +242,7 @@ static void io_write(u32 address, u32 value, u32 width) {
     schedule_next_event();
     io_access_count++;
     io_port(address).write(address, value, width);
-    next_event_deadline = 0;
-    direct_calls = 0;
+    set_event_deadline(0);
 }
 
 u32 io_read32(u32 address) { return io_read(address, 4); }

@@ -3,6 +3,7 @@
 #include "bus/shadow_tape.h"
 
 #include "base/host_services.h"
+#include "board/clock.h"
 #include "board/execution.h"
 #include "board/report_text.h"
 
@@ -55,7 +56,8 @@ static bool segment_armed;
 static void switch_tape(ShadowState state) {
     shadow_state = state;
     shadow_replay_active = state == SHADOW_REPLAY;
-    plain_timing = direct_calls = 0; // the next full poll works them out anew
+    plain_timing = 0; // the next full poll works it out anew
+    end_quiet_time();
 }
 
 int shadow_record_begin() {

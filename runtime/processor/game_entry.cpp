@@ -134,7 +134,7 @@ int function_entries_watched() {
 }
 
 int fntrace_filter_set(i32 value) {
-    direct_calls = 0;
+    end_quiet_time();
     if (value == -1) return fntrace_all = 1;
     if (value == 0) return fntrace_filter_clear(), 0;
     if (!in_fntrace_filter(value) && fntrace_filter_size < std::size(fntrace_filter))

@@ -272,7 +272,7 @@ void switch_thread(CpuContext* ctx, const Delivery* d) {
         switch_old_tcb = d->tcb;
         switch_new_tcb = new_tcb;
         switch_pending |= PENDING_SWITCH;
-        next_event_deadline = 0; // compiled code calls the poll again at its next control transfer
+        set_event_deadline(0); // compiled code calls the poll again at its next control transfer
         checkpoint_target_pc = 0;
         return;
     }
@@ -458,6 +458,7 @@ void skipping_poll(CpuContext* ctx) {
 } // namespace
 
 int psx_checkpoint(CpuContext* ctx) {
+    end_quiet_time();
     if (pending_cycles || external_cycle_accumulator) psx_flush_cycles();
     if (shadow_replay_active) {
         overlay_diff_poll();
@@ -502,7 +503,7 @@ u32 cycles_to_next_irq_event() {
 }
 
 void psx_note_rfe() {
-    direct_calls = 0;
+    end_quiet_time();
     if (!exception_state) {
         // The end of a system call's exception. Loops that nested inside the kernel would never be returned
         // to.
@@ -578,7 +579,7 @@ void want_safe_point(int wanted) {
         switch_pending |= PENDING_SERVICE;
     else
         switch_pending &= PENDING_SWITCH;
-    if (wanted) next_event_deadline = 0; // compiled code calls the poll at its next control transfer
+    if (wanted) set_event_deadline(0); // compiled code calls the poll at its next control transfer
 }
 
 int psx_resume_pc_safe(u32 pc) {

@@ -56,11 +56,11 @@ struct DirectCalls : testing::Test {
 
 TEST_F(DirectCalls, take_the_same_time) {
     const u64 watched = cycles;
-    u32 direct = 0;
-    run([&] { direct = direct_calls; });
+    u64 direct = 0;
+    run([&] { direct = direct_limit; });
     EXPECT_EQ(cycles, watched);
     EXPECT_EQ(direct, 0u); // while the host runs
-    EXPECT_EQ(direct_calls, 1u);
+    EXPECT_GT(direct_limit, 0u);
 }
 
 TEST_F(DirectCalls, end_for_a_watcher) {

@@ -98,7 +98,9 @@ void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc, Polls polls
         GeneratedFunction* const function = code.find(pc, &resume);
         if (!function) return;
         ctx->resume_pc = resume;
+        gen_call_depth++; // the game's own functions leave that to whoever calls them
         code.enter ? code.enter(ctx, pc) : function(ctx);
+        gen_call_depth--;
         pc = ctx->resume_pc;
         if (polls == QUIET_POLLS_PASS) note_transfer(ctx, pc);
     }

@@ -5,6 +5,7 @@
 #include "base/checksums.h"
 #include "base/environment.h"
 #include "board/bios.h"
+#include "board/clock.h"
 #include "board/execution.h"
 #include "board/guest_address.h"
 #include "bus/memory_bus.h"
@@ -50,7 +51,7 @@ u32 code_write_generation = 1;
 // What was found out about code counts no more.
 static void code_changed() {
     code_page_generation++;
-    direct_calls = 0;
+    end_quiet_time();
 }
 
 static bool page_bit(const u32* bitmap, u32 page) { return bitmap[page >> 5] >> (page & 31) & 1; }

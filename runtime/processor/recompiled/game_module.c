@@ -1,7 +1,8 @@
 // Finds the compiled game's host function for a guest address, and runs it while the guest code it was made
 // from is still in memory.
+#include "processor/interrupt_poll.h"
 #include "processor/recompiled/generated_module.h"
-#include "processor/recompiled/straight_code.h"
+#include "processor/recompiled/instruction_support.h"
 
 const GameModule* game_module;
 
@@ -32,9 +33,11 @@ int game_entry_pristine(u32 address) { return entry_pristine(game_entry_find(add
 
 int game_entry_run(CpuContext* ctx, const GameEntryRecord* entry) {
     if (!entry_pristine(entry)) return 0;
-    if (!plain_timing || pending_cycles || !quiet_poll(ctx, 0)) psx_checkpoint_once(ctx, entry->address);
+    if (pending_cycles || !psx_quiet_poll(ctx, 0)) psx_checkpoint_once(ctx, entry->address);
     ctx->resume_pc = entry->resume_pc;
+    begin_generated_code();
     entry->function(ctx);
+    end_generated_code();
     return 1;
 }
 

@@ -31,4 +31,22 @@ void refresh_plain_timing(void) {
     plain_stores =
         !thread_trace_enabled && !store_value_armed && (!current_ctx || current_ctx->write32 == psx_write32);
     plain_timing = timing && !stepped && !watched && !exception_state && !switch_pending;
+    end_quiet_time();
+}
+
+// Cause shows every interrupt that waits.
+int psx_quiet_poll(const CpuContext* ctx, u32 spent) {
+    enum { SPARE_POLLS = 64 }; // code polls less than once a cycle, but for short rows
+    const u64 now = cycle_counter + spent;
+    const u32 until_service = QUIET_POLLS - 1 - fast_m % QUIET_POLLS;
+    if (!plain_timing || now >= next_event_deadline || !until_service ||
+        ctx->cop0[COP0_CAUSE] & (CAUSE_IP2 | CAUSE_SOFTWARE))
+        return 0;
+    fast_m++;
+    cycle_counter = now;
+    if (until_service > SPARE_POLLS) {
+        const u64 service = now + until_service - SPARE_POLLS;
+        quiet_limit = service < next_event_deadline ? service : next_event_deadline;
+    }
+    return 1;
 }

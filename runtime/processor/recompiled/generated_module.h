@@ -21,6 +21,12 @@ extern i32 generated_code_linked;
 // Works out plain_timing and plain_stores anew.
 void refresh_plain_timing(void);
 
+// Counts the poll of a control transfer that comes `spent` cycles after the last one the clock knows, and
+// finds out for how long the next ones need no more than that (quiet_limit). 0: there is something else to
+// do, and nothing has happened yet.
+enum { QUIET_POLLS = 16384 }; // then one has something to do anyway
+int psx_quiet_poll(const CpuContext* ctx, u32 spent);
+
 // At the end of each round of a loop that only looks, be it at devices: once two rounds have gone alike, all
 // up to the next event pass at once.
 void pass_known_rounds(CpuContext* ctx, u32 loop);

@@ -86,6 +86,7 @@ FORM_ROUTINE int move_to_cop0(CpuContext* ctx, u32 reg, u32 value) {
         ctx->cop0[COP0_CAUSE] = (ctx->cop0[COP0_CAUSE] & ~0x300u) | (value & 0x300);
     else
         ctx->cop0[reg] = value;
+    interrupts_changed();
     return (reg == COP0_CAUSE || reg == COP0_SR) && (ctx->cop0[COP0_SR] & 1) &&
            (ctx->cop0[COP0_CAUSE] & ctx->cop0[COP0_SR] & 0x300);
 }
@@ -153,9 +154,13 @@ FORM_ROUTINE int interrupted_before(CpuContext* ctx, u32 next) {
     return 0;
 }
 
-FORM_ROUTINE void leave_function(CpuContext* ctx, u32 target) {
+FORM_ROUTINE void leave_for(CpuContext* ctx, u32 target) {
     poll_at(ctx, target);
     ctx->resume_pc = target;
+}
+
+FORM_ROUTINE void leave_function(CpuContext* ctx, u32 target) {
+    leave_for(ctx, target);
     exit_function();
 }
 

@@ -73,6 +73,12 @@ SUPPORT_ROUTINE void flush_cycles(void) {
         charge_cycles(0);
 }
 
+// Around each generated function that is called from elsewhere.
+SUPPORT_ROUTINE void begin_generated_code(void) { gen_call_depth++; }
+SUPPORT_ROUTINE void end_generated_code(void) {
+    if (gen_call_depth > 0 && --gen_call_depth == 0) flush_cycles();
+}
+
 // The common steps of a load from main RAM into `rt`; `mask` holds the base register only.
 SUPPORT_ROUTINE void begin_ram_load(CpuContext* ctx, u32 rt, u32 mask) {
     tick_instruction(ctx);

@@ -26,13 +26,12 @@ SUPPORT_ROUTINE void enter_function(u32 key) {
     current_function_pc = key;
 }
 
-SUPPORT_ROUTINE void exit_function(void) {
-    if (gen_call_depth > 0 && --gen_call_depth == 0) flush_cycles();
-}
+SUPPORT_ROUTINE void exit_function(void) { end_generated_code(); }
 
 SUPPORT_ROUTINE void poll(CpuContext* ctx) { psx_checkpoint(ctx); }
 
 SUPPORT_ROUTINE void begin_dispatch(void) { refresh_plain_timing(); }
+SUPPORT_ROUTINE void interrupts_changed(void) { end_quiet_time(); }
 
 FORM_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
     flush_cycles();
@@ -57,7 +56,7 @@ SUPPORT_ROUTINE void full_poll(CpuContext* ctx, u32 target) {
 }
 
 FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
-    if (plain_timing && quiet_poll(ctx, pending_cycles)) {
+    if (quiet_poll(pending_cycles) || psx_quiet_poll(ctx, pending_cycles)) {
         pending_cycles = 0;
         return;
     }
@@ -67,12 +66,13 @@ FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
 }
 
 FORM_ROUTINE void poll_after(CpuContext* ctx, u32 spent, u32 target) {
+    if (psx_quiet_poll(ctx, spent)) return;
     charge_cycles(spent); // the devices may be due
     poll_at(ctx, target);
 }
 
 SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
-    if (!quiet_poll(ctx, spent)) poll_after(ctx, spent, target);
+    if (!quiet_poll(spent)) poll_after(ctx, spent, target);
     ctx->resume_pc = target;
 }
 

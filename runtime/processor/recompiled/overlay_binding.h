@@ -21,7 +21,4 @@ EXPORTED void overlay_init(const RuntimeAbiTable* table) { runtime_table = table
 EXPORTED void overlay_flush_cycles(void) { flush_cycles(); }
 
 // The function was to go on at an address that it doesn't know; nothing has happened yet.
-FORM_ROUTINE void give_up(void) {
-    gen_call_depth--;
-    runtime_table->psx_native_bailout();
-}
+FORM_ROUTINE void give_up(void) { runtime_table->psx_native_bailout(); }
