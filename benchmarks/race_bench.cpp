@@ -14,13 +14,15 @@
 
 static const std::string folder = BUILD_FOLDER "/out/race_bench";
 
-// Processor seconds of one run.
-static double run(u32 frames) {
+// Processor seconds of one run, in which the game's texts may be looked up for translation.
+static double run(u32 frames, bool translated = false) {
     const std::string count = std::to_string(frames), out = folder;
     const pid_t child = fork();
     if (child == 0) {
         if (!freopen("/dev/null", "w", stdout) || !freopen("/dev/null", "w", stderr)) _exit(1);
-        execl(RACE_RUN, RACE_RUN, "--frames", count.c_str(), "--out", out.c_str(), SAMPLE_DISC, nullptr);
+        const char* const translations = translated ? SAMPLE_FOLDER : "/";
+        execl(RACE_RUN, RACE_RUN, "--frames", count.c_str(), "--out", out.c_str(), "--translate",
+              translations, SAMPLE_DISC, nullptr);
         _exit(1);
     }
     int status;
@@ -106,12 +108,14 @@ static void print_shares() {
 int main() {
     constexpr u32 frames = 3000;
     constexpr double frames_per_second = 59.94;
-    double start = 1e9, whole = 1e9;
+    double start = 1e9, whole = 1e9, translated = 1e9;
     for (int i = 0; i < 3; i++) {
         start = std::min(start, run(FIRST_RACE_FRAME));
         whole = std::min(whole, run(FIRST_RACE_FRAME + frames));
+        translated = std::min(translated, run(FIRST_RACE_FRAME + frames, true));
     }
     print_figure("race.speed", frames / frames_per_second / (whole - start), "x real time");
+    print_figure("race.translated", translated / whole, "x the time");
     run(FIRST_RACE_FRAME + 5 * frames); // for more samples
     print_shares();
 }

@@ -20,11 +20,17 @@ if(GAME)
   add_described_game_module(game_module ${game_source} 64 "${game_description}")
 endif()
 
-# The program reads the description from its own folder. The empty .gitignore makes that the root of relative paths.
+set(copy_translations)
+if(NOT GAME OR EXISTS ${game_source}/translations)
+  set(copy_translations COMMAND ${CMAKE_COMMAND} -E copy_directory ${game_source}/translations ${GAME_FOLDER}/translations)
+endif()
+
+# The program reads the description and translations from its own folder. The empty .gitignore makes that the root of
+# relative paths.
 add_custom_command(OUTPUT ${GAME_FOLDER}/game.toml
                    COMMAND ${CMAKE_COMMAND} -E make_directory ${GAME_FOLDER}
                    COMMAND ${CMAKE_COMMAND} -E copy ${game_source}/game.toml ${GAME_FOLDER}/game.toml
-                   COMMAND ${CMAKE_COMMAND} -E touch ${GAME_FOLDER}/.gitignore
+                   COMMAND ${CMAKE_COMMAND} -E touch ${GAME_FOLDER}/.gitignore ${copy_translations}
                    DEPENDS ${game_description} VERBATIM)
 add_custom_target(game_description ALL DEPENDS ${GAME_FOLDER}/game.toml)
 add_dependencies(game_folder game_description)

@@ -2,7 +2,7 @@
 # and path. What players leave in a folder that they play in stays behind.
 file(GLOB files RELATIVE ${FROM} ${FROM}/Pindle_Dashmire_Recompiled ${FROM}/game.toml ${FROM}/lib*.so.[0-9])
 file(GLOB_RECURSE more RELATIVE ${FROM} ${FROM}/assets/* ${FROM}/bios/* ${FROM}/overlay_toolchain/*
-     ${FROM}/mods/bundled/*)
+     ${FROM}/mods/bundled/* ${FROM}/translations/*)
 list(APPEND files ${more})
 list(SORT files)
 set(list "")

@@ -1,10 +1,11 @@
-"""describe.py NM ELF EXE TEMPLATE FOLDER: fills the {symbol}, {symbol-symbol} and {symbol:word} of a game description
-from the program that was built, and lists its functions as seeds for the code generator."""
+"""describe.py NM ELF EXE FOLDER TEMPLATE...: fills the {symbol}, {symbol-symbol} and {symbol:word} of the game's
+description and translations from the program that was built, and lists its functions as seeds for the code generator."""
+import pathlib
 import re
 import subprocess
 import sys
 
-nm, elf, exe, template, folder = sys.argv[1:]
+nm, elf, exe, folder, *templates = sys.argv[1:]
 symbols, functions = {}, []
 for line in subprocess.run([nm, "-f", "sysv", elf], check=True, capture_output=True, text=True).stdout.splitlines():
     columns = [column.strip() for column in line.split("|")]
@@ -27,8 +28,12 @@ def value(match):
     return f"{address:08X}"
 
 
-text = re.sub(r"\{(\w+)(?:-(\w+))?(:word)?\}", value, open(template).read().split("\n", 1)[1])
-open(folder + "/game.toml", "w").write("# Written by the build for the sample game.\n" + text)
+here = pathlib.Path(__file__).parent
+for template in templates:
+    text = re.sub(r"\{(\w+)(?:-(\w+))?(:word)?\}", value, (here / template).read_text("utf-8").split("\n", 1)[1])
+    output = pathlib.Path(folder, template).with_suffix("")  # without .in
+    output.parent.mkdir(exist_ok=True)
+    output.write_text("# Written by the build for the sample game.\n" + text, "utf-8")
 open(folder + "/.gitignore", "w").close()  # makes the folder the root of the description's paths
 with open(folder + "/seeds.txt", "w") as seeds:
     seeds.writelines(f"{symbols[name]:08X} {name}\n" for name in sorted(functions, key=symbols.get))

@@ -24,6 +24,7 @@
 #include "geometry/precision_geometry.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
+#include "mods/translations/translations.h"
 #include "movie/mdec.h"
 #include "ports/controller_port.h"
 #include "ports/memory_cards.h"
@@ -80,6 +81,7 @@ const char* const USAGE =
     "rewind_strip.png\n"
     "  --overlays FOLDER  capture what the game loads, and run what stands compiled in the folder's cache\n"
     "  --game FILE      the game's description, for that\n"
+    "  --translate FOLDER  show its texts in English, as the translations in the folder say\n"
     "  --out FOLDER     where pictures, sound and reports go (.)\n";
 
 struct {
@@ -289,6 +291,7 @@ void read_options(int count, char** values) {
                                    {"rewind", required_argument, nullptr, 'r'},
                                    {"overlays", required_argument, nullptr, 'O'},
                                    {"game", required_argument, nullptr, 'G'},
+                                   {"translate", required_argument, nullptr, 'x'},
                                    {}};
     for (int name; (name = getopt_long(count, values, "", names, nullptr)) != -1;) {
         switch (name) {
@@ -330,6 +333,7 @@ void read_options(int count, char** values) {
         case 'c': options.cards = fs::absolute(optarg); break;
         case 'o': options.out = optarg; break;
         case 'O': options.overlays = fs::absolute(optarg); break;
+        case 'x': xlate_init(fs::absolute(optarg), "en"); break;
         case 'G': options.game = fs::absolute(optarg); break;
         default: fputs(USAGE, stderr); exit(1);
         }

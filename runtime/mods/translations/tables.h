@@ -80,4 +80,5 @@ bool is_language_off(const std::string& language);
 void xlate_function_entry_hook(CpuContext* ctx, u32 pc);
 void xlate_on_vram_upload(int x, int y, int w, int h);
 int xlate_apply_vram_patches(int x, int y, int w, int h, bool all); // answers how many
+bool is_written_over(u32 address);                                  // what stands there is a translation
 void write_over_game_memory();                                      // where the tables' bytes stand

@@ -2,7 +2,7 @@
 // into free stack memory; an unknown one may be noted for translators.
 #include "base/environment.h"
 #include "base/host_services.h"
-#include "board/guest_address.h"
+#include "board/guest_memory.h"
 #include "mods/translations/glyphs.h"
 #include "mods/translations/tables.h"
 #include "processor/recompiled/generated_module.h"
@@ -148,7 +148,7 @@ void capture(const CpuContext* ctx, u32 pc, u32 address, const GameText& text, u
     const std::lock_guard lock(xlate_mutex);
     auto record = xlate_captured.find(hash);
     if (record == xlate_captured.end()) {
-        if (xlate_captured.size() >= MOST_CAPTURED) return;
+        if (xlate_captured.size() >= MOST_CAPTURED || is_written_over(address)) return;
         const std::vector<u8> bytes(text.bytes.begin(), text.bytes.begin() + text.length);
         record =
             xlate_captured.emplace(hash, CaptureRecord{bytes, text.end, 0, 0, 0, (u32)frame_number, 0}).first;
@@ -159,17 +159,15 @@ void capture(const CpuContext* ctx, u32 pc, u32 address, const GameText& text, u
     record->second.return_address = ctx->gpr[RA];
 }
 
-// Dispatches also lead back from functions and into the middle of interrupted ones, where registers are in
-// use.
-bool is_call(const CpuContext* ctx, u32 pc) {
-    if (same_place(pc, ctx->gpr[RA])) return false;
+// Dispatches also lead into the middle of functions that were interrupted, where the registers are in use.
+bool is_top_of_function(u32 pc) {
     const GameEntryRecord* const entry = game_entry_find(pc);
     return !entry || !entry->resume_pc;
 }
 
 u32 look_at_text(const CpuContext* ctx, u32 pc, u32 address) {
     GameText text;
-    if (is_copy(address) || !is_call(ctx, pc) || !text.read(address)) return address;
+    if (is_copy(address) || !is_top_of_function(pc) || !text.read(address)) return address;
     const u64 hash = xlate_hash(text.bytes.data(), text.length);
     if (xlate_capture && is_worth_capturing(text, address)) capture(ctx, pc, address, text, hash);
     return xlate_apply ? exchange(ctx, address, text, hash) : address;
@@ -181,6 +179,7 @@ void xlate_function_entry_hook(CpuContext* ctx, u32 pc) {
     const u64 calls = xlate_calls.load(std::memory_order_relaxed);
     xlate_calls.store(calls + 1, std::memory_order_relaxed);
     if (calls % CALLS_BETWEEN_PASSES == 0 && xlate_apply) write_over_game_memory();
+    if (pc == ctx->gpr[RA]) return; // a function has returned
     for (u32 reg = A0; reg <= A3; reg++) {
         const u8 first = ram_at(ctx->gpr[reg]);
         const bool may_be_text =

@@ -6,6 +6,7 @@
 #include "mods/translations/tables.h"
 #include "processor/recompiled/code_guards.h"
 
+#include <algorithm>
 #include <cstring>
 
 static const std::vector<u8> blank = {0x40, 0x81}, end_of_text = {0xFF, 0xFF};
@@ -62,6 +63,14 @@ static void write_message(InPlaceMessage& message) {
         append(bytes, ffff ? end_of_text : std::vector<u8>{0});
     }
     write(message.address, bytes);
+}
+
+bool is_written_over(u32 address) {
+    const auto covers = [=](const auto& row) {
+        return row.patched && physical_address(address) - physical_address(row.address) < row.source.size();
+    };
+    return std::any_of(xlate_tables.labels.begin(), xlate_tables.labels.end(), covers) ||
+           std::any_of(xlate_tables.messages.begin(), xlate_tables.messages.end(), covers);
 }
 
 void write_over_game_memory() {

@@ -2,6 +2,7 @@
 //   mod aspect 16 9          also: loading MULTIPLIER FRAMES, bezel PATH
 //   300 shot picture.png     a screenshot; frames count from the program's start
 //   400 forward 1            the lock of fast forward
+//   800 texts FILE           lists the game's texts that were seen and have no translation
 //   900 quit
 // Any other line is one of the pads' script.
 #include "base/host_services.h"
@@ -11,6 +12,7 @@
 #include "frontend/frame_pump.h"
 #include "gpu/display_aspect.h"
 #include "guest_run/pad_script.h"
+#include "mods/translations/translations.h"
 
 #include <cstdlib>
 #include <fstream>
@@ -37,7 +39,8 @@ static std::vector<Step> read_script() {
         step.frame = strtoull(first.c_str(), nullptr, 10);
         step.a = (u32)atoi(step.word.c_str());
         words >> step.b;
-        if (first == "mod" || step.what == "shot" || step.what == "forward" || step.what == "quit")
+        if (first == "mod" || step.what == "shot" || step.what == "forward" || step.what == "texts" ||
+            step.what == "quit")
             steps.push_back(step);
         else
             pads << line << "\n";
@@ -48,8 +51,16 @@ static std::vector<Step> read_script() {
 }
 static const std::vector<Step> steps = read_script();
 
+static void list_texts(const std::string& path) {
+    static char text[1 << 20];
+    xlate_command("todo", text, sizeof text);
+    std::ofstream(path) << text << "\n";
+}
+
+void start_real_mods() asm("__real__Z18mod_start_featuresv");
 void choose_like_a_mod() asm("__wrap__Z18mod_start_featuresv");
 void choose_like_a_mod() {
+    start_real_mods();
     for (const Step& step : steps) {
         if (step.frame) continue;
         if (step.what == "aspect") host_select_display_aspect(step.a, step.b);
@@ -68,6 +79,7 @@ void play_by_script() {
         if (step.frame != frame_number) continue;
         if (step.what == "shot") screenshot_request(step.word.c_str());
         if (step.what == "forward") fast_forward_on = step.word == "1", show_fast_forward();
+        if (step.what == "texts") list_texts(step.word);
         if (step.what == "quit") end_program("end of the script");
     }
 }

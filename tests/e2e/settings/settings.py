@@ -4,61 +4,17 @@ it in fast forward, and checks what was seen and heard. Pictures, sound and logs
 import array
 import concurrent.futures
 import math
-import os
-import pathlib
 import re
-import shutil
-import subprocess
 import sys
-import zlib
 
 from game_window import Display
+from scripted_game import TITLE, Run, picture, prepare
 
-source, program, disc, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
-TITLE = 100  # a frame in which the title screen stands
+prepare(sys.argv[1:])
 
 
 def fail(text):
     sys.exit(f"settings: {text}")
-
-
-class Run:
-    """One start of the game in a folder of its own; the fields say what is chosen where."""
-
-    def __init__(self, name, game="", settings="", script=(f"{TITLE} shot title.png", f"{TITLE + 4} quit"), words=(),
-                 **variables):
-        self.name, self.game, self.settings = name, game, settings
-        self.script, self.words, self.variables = script, words, variables
-
-    def start(self, display):
-        folder = out / self.name.replace(" ", "_")
-        shutil.copytree(source, folder, copy_function=os.link, symlinks=True,
-                        ignore=shutil.ignore_patterns("*.toml", "*.mcd", "*.ini", "overlay_toolchain", "Pindle*"))
-        os.link(program, folder / "game")  # a copy could still be open for writing in another start's child
-        (folder / "game.toml").write_text((source / "game.toml").read_text() + self.game)
-        (folder / "settings.toml").write_text(self.settings)
-        (folder / "script").write_text("\n".join(self.script) + "\n")
-        environment = {name: value for name, value in os.environ.items()
-                       if not name.startswith(("PSX_", "LD_", "SDL_", "VANTREL_"))}
-        environment |= {"DISPLAY": display, "GAME_SCRIPT": str(folder / "script"), "SDL_AUDIO_DRIVER": "dummy",
-                        "ASAN_OPTIONS": "detect_leaks=0", "PSX_LOW_LATENCY_INPUT": "0"} | self.variables
-        with open(folder / "log.txt", "w") as log:
-            status = subprocess.run([folder / "game", "--disc", disc, *self.words], cwd=folder, env=environment,
-                                    stdout=log, stderr=subprocess.STDOUT, timeout=300).returncode
-        self.log = (folder / "log.txt").read_text()
-        if status:
-            fail(f"{self.name} ended with status {status}: {folder}/log.txt")
-        self.folder = folder
-        return self
-
-
-def picture(path):
-    """Width, height and the rows of an uncompressed PNG."""
-    data = path.read_bytes()
-    width, height = int.from_bytes(data[16:20], "big"), int.from_bytes(data[20:24], "big")
-    length = int.from_bytes(data[33:37], "big")
-    rows = zlib.decompress(data[41:41 + length])
-    return width, height, [rows[y * (3 * width + 1) + 1:(y + 1) * (3 * width + 1)] for y in range(height)]
 
 
 def fineness(run):
@@ -132,7 +88,7 @@ def layers(display):
             script = [*made.get("script", []), f"{TITLE} shot title.png", f"{TITLE + 4} quit"]
             runs.append((choice, layer, read, pattern, expected, Run(f"{choice} {layer}", **made | {"script": script})))
     with concurrent.futures.ThreadPoolExecutor(4) as pool:
-        list(pool.map(lambda run: run[-1].start(display), runs))
+        list(pool.map(lambda run: run[-1].play(display), runs))
     wrong = 0
     print(f"{'choice':10}{'made in':14}{'wins':12}{'log':12}")
     for choice, layer, read, pattern, expected, run in runs:
@@ -183,7 +139,7 @@ def play(display):
               "1040 shot movie.png",
               "1060 1 circle", "1064 1", "1100 1 select down", "1104 1", "1200 shot loading.png", "1204 quit"]
     run = Run("play", script=script, SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE="sound.raw",
-              PSX_RUNTIME_PERF_DIAG="1", PSX_BENCH_WINDOW="510:890", **SOFTWARE).start(display)
+              PSX_RUNTIME_PERF_DIAG="1", PSX_BENCH_WINDOW="510:890", **SOFTWARE).play(display)
     length, frequency = longest_tone(run.folder / "sound.raw")
     print(f"tone: {length:.1f} s without a break, {frequency:.1f} Hz")
     if length < 0.5 or abs(frequency - 1000) > 6:
@@ -202,7 +158,7 @@ def play_queued(display):
     """Sound that is queued as it comes, for a stream of another rate, at a quarter of the volume."""
     run = Run("queued sound", script=["100 1 select r1", "104 1", "300 quit"], SDL_AUDIO_DRIVER="disk",
               SDL_AUDIO_DISK_OUTPUT_FILE="sound.raw", VANTREL_AUDIO_LEGACY="1",
-              settings="[video]\nrenderer = 'software'\n[audio]\nfrequency = 48000\nvolume = 25\n").start(display)
+              settings="[video]\nrenderer = 'software'\n[audio]\nfrequency = 48000\nvolume = 25\n").play(display)
     length, frequency = longest_tone(run.folder / "sound.raw")
     levels = sorted(map(abs, array.array("h", (run.folder / "sound.raw").read_bytes())))
     print(f"queued: {length:.1f} s of {frequency:.1f} Hz, level {levels[-100]}")
@@ -213,7 +169,7 @@ def play_queued(display):
 def load(display):
     """A mod's faster loading: the same screen as in `play`, hurried."""
     run = Run("load", script=["mod loading 8 6", "100 1 select down", "104 1", "420 quit"], PSX_RUNTIME_PERF_DIAG="1",
-              PSX_BENCH_WINDOW="130:400", **SOFTWARE).start(display)
+              PSX_BENCH_WINDOW="130:400", **SOFTWARE).play(display)
     check_hurry(run, "a hurried load")
 
 
@@ -221,7 +177,7 @@ def opengl_in_trouble(display):
     """Without a context the game goes on in software; surfaces that can't be shown are read out instead."""
     for name, line, variables in (("without opengl", "GL context creation failed", {"MESA_GL_VERSION_OVERRIDE": "3.0"}),
                                   ("read out", "renderer = opengl", {"PSX_GL_FORCE_CPU_PRESENT": "1"})):
-        run = Run(name, **variables).start(display)
+        run = Run(name, **variables).play(display)
         sun = share(run.folder / "title.png", lambda r, g, b: r > 220 and 150 < g < 220 and b < 90)
         if f"vantrel: {line}" not in run.log or sun < 0.02:
             fail(f"{name}: no picture: {run.folder}")
@@ -234,7 +190,5 @@ def main(display):
         list(pool.map(lambda part: part(display), (play, play_queued, load, opengl_in_trouble)))
 
 
-shutil.rmtree(out, ignore_errors=True)
-out.mkdir(parents=True)
 with Display(1600, 1200) as screen:
     main(screen.name)
