@@ -100,6 +100,7 @@ int interp_call(CpuContext* ctx, u32 return_address, u32 target, u32* next, Inte
         const u32 sp = ctx->gpr[29];
         ctx->resume_pc = 0;
         interp_commit_load(ctx);
+        if (function_entry_watcher) function_entry_watcher(ctx, target);
         if (psx_interp_call_compiled(ctx, target) || native_overlay_try_from_interpreter(ctx, target))
             return return_after_native(ctx, return_address, sp, next);
         if (current_bios_backend && !callee_is_interpreted(target, kind))

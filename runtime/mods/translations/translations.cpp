@@ -27,7 +27,8 @@ static void load_tables() {
     xlate_apply = !is_language_off(current_language) &&
                   !(tables.entries.empty() && tables.labels.empty() && tables.vram_patches.empty() &&
                     tables.messages.empty() && tables.separators.empty());
-    function_entry_watcher = xlate_apply || xlate_capture ? xlate_function_entry_hook : nullptr;
+    const auto watch = xlate_apply || xlate_capture ? watch_function_entries : unwatch_function_entries;
+    watch(xlate_function_entry_hook);
     vram_uploaded = xlate_apply && !tables.vram_patches.empty() ? xlate_on_vram_upload : nullptr;
     if (exists)
         fprintf(stderr,
