@@ -62,6 +62,7 @@ class App {
     void Install(int game, const std::string& disc_image);
     void RemoveGame(int game);              // asks first; refused while a game or its job runs
     void DropFile(const std::string& path); // a disc image, on the install page
+    void Restart();                         // into the version that was installed
     bool Exit();                            // false: it asks first, because an installation would be lost
 
     void PrimaryAction(int game); // of the main button

@@ -1,6 +1,7 @@
 // The launcher's own updates: where they come from, and the check at its start.
 #include "app/app.h"
 
+#include "dash/overlays.h"
 #include "updates/install_archive.h"
 #include "updates/install_release.h"
 #include "updates/releases.h"
@@ -32,6 +33,11 @@ void App::StartUpdates() {
         };
     if (!options.offline && settings->GetBool("update_check", true))
         StartUpdateCheck(updates, updater, "stable", false);
+}
+
+void App::Restart() {
+    if (IsBusy()) return dash::ShowMessage("Please wait until everything here has finished.", false);
+    if (RestartInstalled(updates, update_actions)) quit = true;
 }
 
 } // namespace cvf::hub

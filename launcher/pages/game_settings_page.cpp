@@ -145,7 +145,7 @@ void DrawGameSettingsPage(App& app) {
     }
     visit = app.visit;
     if (DrawSettingsPage(state, {Catalog()[(size_t)index].title, "Settings"}, sections,
-                         app.games[(size_t)index]->settings.get(), app.art.games[(size_t)index].hero))
+                         app.games[(size_t)index]->settings.get(), app.art.games[(size_t)index].backdrop))
         app.OpenGamePage(index);
 }
 

@@ -10,6 +10,7 @@ void AddPages(App& app) {
     app.pages[(size_t)Page::Game] = DrawGamePage;
     app.pages[(size_t)Page::Install] = DrawInstallPage;
     app.pages[(size_t)Page::GameSettings] = DrawGameSettingsPage;
+    app.pages[(size_t)Page::Settings] = DrawLauncherSettings;
 }
 
 void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at, float size) {

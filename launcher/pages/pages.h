@@ -10,6 +10,7 @@ void DrawHome(App& app);
 void DrawGamePage(App& app);
 void DrawInstallPage(App& app);
 void DrawGameSettingsPage(App& app);
+void DrawLauncherSettings(App& app);
 
 void AddPages(App& app);
 

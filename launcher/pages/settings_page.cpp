@@ -9,23 +9,21 @@ namespace cvf::hub {
 
 using namespace dash;
 
-// True when the player leaves the page.
-static bool Navigate(PageState& state, int count) {
+struct Wishes {
+    bool leave = false, enter_rows = false;
+};
+
+static Wishes Navigate(PageState& state, int count) {
     state.section = std::clamp(state.section, 0, count - 1);
     state.section = (state.section + count + Pressed(NavAction::rb) - Pressed(NavAction::lb)) % count;
     const bool back = Pressed(NavAction::b);
     if (state.in_rows) {
         state.in_rows = !back;
-        return false;
+        return {};
     }
     state.section += Pressed(NavAction::down) - Pressed(NavAction::up);
     state.section = std::clamp(state.section, 0, count - 1);
-    if (Pressed(NavAction::right) || Pressed(NavAction::a)) {
-        state.in_rows = state.lists[(size_t)state.section].count > 0;
-        ConsumePress(NavAction::right);
-        ConsumePress(NavAction::a);
-    }
-    return back;
+    return {back, Pressed(NavAction::right) || Pressed(NavAction::a)};
 }
 
 static void DrawSectionList(PageState& state, const std::vector<Section>& sections) {
@@ -51,10 +49,11 @@ static void DrawSectionList(PageState& state, const std::vector<Section>& sectio
 static void DrawHelp(const std::string& label, const std::string& help) {
     const DashFrame& f = Current();
     const float width = std::max(f.size.x / f.scale - 1020, 200.0f), wrap = width - 36;
-    const float height = 64 + TextSize(f.Body(), help, 15, wrap).y / f.scale;
+    const float below = 170 + TextSize(f.Emphasis(), label, 16, wrap).y / f.scale;
+    const float height = below - 128 + TextSize(f.Body(), help, 15, wrap).y / f.scale;
     DrawHighlight(f.At(972, 146), f.At(972 + width, 146 + height), 0.07f);
     DrawText(f.Emphasis(), white, label, f.At(990, 164), 16, wrap);
-    DrawText(f.Body(), White(168), help, f.At(990, 192), 15, wrap);
+    DrawText(f.Body(), White(168), help, f.At(990, below), 15, wrap);
 }
 
 static void DrawRows(PageState& state, const Section& section, SettingsStore* store) {
@@ -76,16 +75,17 @@ static void DrawRows(PageState& state, const Section& section, SettingsStore* st
 bool DrawSettingsPage(PageState& state, const std::vector<std::string>& crumbs,
                       const std::vector<Section>& sections, SettingsStore* store,
                       const TextureRef& backdrop) {
-    const bool leaves = Navigate(state, (int)sections.size());
+    const Wishes wishes = Navigate(state, (int)sections.size());
     DrawSettingsBackdrop(backdrop);
     TopBar(crumbs, false);
     DrawSectionList(state, sections);
     DrawRows(state, sections[(size_t)state.section], store);
+    if (wishes.enter_rows) state.in_rows = state.lists[(size_t)state.section].count > 0;
     std::vector<Hint> hints = {{NavAction::a, "Select"}};
     if (state.in_rows) hints = {{NavAction::a, "Change"}, {NavAction::x, "Default"}};
     hints.insert(hints.end(), {{NavAction::b, "Back"}, {NavAction::lb, ""}, {NavAction::rb, "Section"}});
     HintBar(hints);
-    return leaves;
+    return wishes.leave;
 }
 
 } // namespace cvf::hub

@@ -1,11 +1,11 @@
 #include "start/launcher.h"
 
 #include "app/app.h"
+#include "app/window.h"
 #include "dash/sounds.h"
 #include "pages/pages.h"
 #include "settings/file_settings.h"
 #include "start/loop.h"
-#include "start/window.h"
 #include "updates/restart.h"
 
 #include <csignal>

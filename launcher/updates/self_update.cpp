@@ -22,27 +22,35 @@ static void TakeOutcome(UpdatesState& state) {
     if (state.installed) state.check.release.reset();
 }
 
-static void StartInstall(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings) {
+void InstallFoundRelease(UpdatesState& state, const InstallBody& install) {
     const Release release = *state.check.release;
-    settings.Set(last_version_key, release.version);
-    if (!settings.Save()) return; // else it could come again at every start
     state.status.clear();
-    state.installing = state.task.Start("Downloading version " + release.version,
-                                        [&state, install = actions.install, release](Task& task) {
-                                            return install(task, release, &state.install);
-                                        });
+    state.installing =
+        state.task.Start("Downloading version " + release.version, [&state, install, release](Task& task) {
+            return install(task, release, &state.install);
+        });
+}
+
+bool RestartInstalled(UpdatesState& state, const UpdateActions& actions) {
+    if (actions.restart()) return true;
+    state.restart_refused = true;
+    state.status = "Could not restart by itself. Close the launcher and start it again.";
+    return false;
+}
+
+static void InstallOnce(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings) {
+    const std::string& version = state.check.release->version;
+    if (settings.Get(last_version_key, "") == version) return;
+    settings.Set(last_version_key, version);
+    if (settings.Save()) InstallFoundRelease(state, actions.install); // else it could come at every start
 }
 
 bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings, bool busy) {
     TakeOutcome(state);
     if (!actions.install || !settings.GetBool("update_check", true)) return false;
-    if (state.UpdateAvailable() && settings.Get(last_version_key, "") != state.check.release->version)
-        StartInstall(state, actions, settings);
-    if (!state.installed || state.restart_refused || busy) return false;
-    if (actions.restart()) return true;
-    state.restart_refused = true;
-    state.status = "Could not restart by itself. Close the launcher and start it again.";
-    return false;
+    if (state.UpdateAvailable()) InstallOnce(state, actions, settings);
+    const bool waits = !state.installed || state.restart_refused || busy;
+    return !waits && RestartInstalled(state, actions);
 }
 
 } // namespace cvf

@@ -48,10 +48,15 @@ struct UpdatesState {
     bool UpdateAvailable() const;
 };
 
+using InstallBody = std::function<std::string(Task&, const Release&, InstallResult*)>; // a task's
+
 struct UpdateActions {
-    std::function<std::string(Task&, const Release&, InstallResult*)> install; // a task's body
+    InstallBody install;
     std::function<bool()> restart; // starts the new launcher; this one then ends
 };
+
+void InstallFoundRelease(UpdatesState& state, const InstallBody& install); // after a check has found one
+bool RestartInstalled(UpdatesState& state, const UpdateActions& actions);  // false: the status says so
 
 // Takes the outcome of a check or an install, and starts what comes next. With `busy`, a restart waits. True
 // when the new launcher has been started. The settings hold the player's choice "update_check" and the last

@@ -48,6 +48,10 @@ class Desktop:
     def picture(self, name):
         self.server.grab(self.out / name)
 
+    def find_window(self, name):
+        """Waits for it. One search may fail on a window that closes just then."""
+        return wait_until(lambda: self.xdotool("search", "--onlyvisible", "--name", name), f"the window {name}")[0]
+
     def xdotool(self, *words):
         return subprocess.run(["xdotool", *map(str, words)], env=self.environment, capture_output=True, text=True,
                               timeout=60).stdout.split()

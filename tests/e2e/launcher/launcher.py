@@ -27,7 +27,7 @@ class Launcher:
             "XDG_DATA_HOME": str(home), "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy",
             "LAUNCHER_RIG_FILES": str(self.files), "LAUNCHER_RIG_FOR_GAMES": str(game_rig)} | variables
         self.process = desktop.start([program, "--offline"], env=environment)
-        self.window = desktop.xdotool("search", "--sync", "--onlyvisible", "--name", "Dudivaredu")[0]
+        self.window = desktop.find_window("Dudivaredu")
         wait_until(self.has_focus, "the launcher's focus")
         time.sleep(1)
 

@@ -30,7 +30,7 @@ class Widgets:
         with open(self.log, "w") as log:
             self.process = desktop.start([program, name, *words], env=environment, stdout=log)
         self.wait("first picture")
-        self.window = desktop.xdotool("search", "--sync", "--onlyvisible", "--name", f"^{name}$")[0]
+        self.window = desktop.find_window(f"^{name}$")
 
     def lines(self):
         return self.log.read_text().splitlines()

@@ -1,12 +1,12 @@
 // A page with every kind of row, a question and a message. Prints a line for each press that reaches the
 // page, for each row that acts, and what the settings are at the end.
+#include "app/window.h"
 #include "dash/bars.h"
 #include "dash/fonts.h"
 #include "dash/overlays.h"
 #include "dash/rows.h"
 #include "dash/sounds.h"
 #include "start/loop.h"
-#include "start/window.h"
 
 #include <SDL.h>
 #include <cstdio>
