@@ -184,8 +184,8 @@ std::string Emitter::calls_before(const Instruction& i, u32 pc) const {
     std::string text;
     if (has_instruction_hook(i, pc))
         text = format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
-    if (options.clamped_distances.count(physical(pc)))
-        text += format("site_clamp_register(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
+    if (options.prepared_sites.count(physical(pc)))
+        text += format("site_prepare(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
     return text;
 }
 
@@ -236,7 +236,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
         return format("if (move_to_cop0(ctx, {}, {}) && interrupted_before(ctx, 0x{:08X})) {{ {} }}", rd, t,
                       pc + 4, exit_text());
     case Op::rfe: return "return_from_exception(ctx);";
-    case Op::mfc2: return format("{}move_from_gte(ctx, {}, {});", into_rt, rd, i.rt());
+    case Op::mfc2: return into_rt + site_value(i, pc, format("move_from_gte(ctx, {}, {})", rd, i.rt())) + ";";
     case Op::cfc2: return format("{}move_from_gte_control(ctx, {}, {});", into_rt, rd, i.rt());
     case Op::mtc2: return format("move_to_gte(ctx, {}, {});", rd, t);
     case Op::ctc2: return format("move_to_gte_control(ctx, {}, {});", rd, t);

@@ -20,8 +20,8 @@ struct EmitOptions {
     std::set<u32> function_hooks; // physical addresses, as are all of these
     std::set<u32> instruction_hooks;
     std::set<u32> widescreen_sites;
-    std::set<u32> clamped_distances; // instructions that read a draw distance
-    std::set<u32> always_precise;    // blocks that precise mode always takes instruction by instruction
+    std::set<u32> prepared_sites; // where registers are bounded before the instruction runs
+    std::set<u32> always_precise; // blocks that precise mode always takes instruction by instruction
 };
 
 class Emitter {

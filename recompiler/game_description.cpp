@@ -42,7 +42,8 @@ void take_patches(const GameConfig& config, GameModuleInput& game) {
 }
 
 void add(std::set<u32>& sites, const std::vector<u32>& addresses) {
-    for (const u32 address : addresses) sites.insert(physical(address));
+    for (const u32 address : addresses)
+        if (address) sites.insert(physical(address));
 }
 
 template <typename Record> void add(std::set<u32>& sites, const std::vector<Record>& records) {
@@ -52,18 +53,24 @@ template <typename Record> void add(std::set<u32>& sites, const std::vector<Reco
 void take_sites(const GameConfig& config, EmitOptions& emit) {
     add(emit.function_hooks, config.mod_function_entry_funcs);
     add(emit.instruction_hooks, config.mod_instruction_sites);
-    add(emit.clamped_distances, config.draw_distance_clamps);
+    add(emit.prepared_sites, config.draw_distance_clamps);
+    add(emit.prepared_sites, config.a1_sites);
+    add(emit.prepared_sites, config.sprite_tag_funcs);
     for (const auto* list :
          {&config.bias_sites, &config.bias_lower_sites, &config.range_sites, &config.slti_sites,
           &config.slti_lower_sites, &config.bltz_sites, &config.bgez_sites, &config.negsub_sites,
           &config.vxrange_sites, &config.depth_sites, &config.plane_nx_sites, &config.xclip_load_sites,
-          &config.branch_keep_sites, &config.clip_edge_x_load_sites, &config.backdrop_x_sites})
+          &config.branch_keep_sites, &config.clip_edge_x_load_sites, &config.backdrop_x_sites,
+          &config.screen_x_sites, &config.nclip_keep_sites, &config.nclip_exact_sites})
         add(emit.widescreen_sites, *list);
     add(emit.widescreen_sites, config.cull_keep);
     add(emit.widescreen_sites, config.cull_angle);
     add(emit.widescreen_sites, config.aspect_cone_sites);
     add(emit.widescreen_sites, config.signed_x_bounds);
     add(emit.widescreen_sites, config.masked_reject);
+    const Bg2dDecl& background = config.bg2d;
+    add(emit.widescreen_sites, {background.count_site, background.startcol_site, background.startx_site,
+                                background.stream_left_site, background.stream_right_site});
 }
 
 void write_file(const std::filesystem::path& path, std::string_view bytes) {

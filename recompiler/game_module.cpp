@@ -68,7 +68,7 @@ static void refuse_odd_addresses(const GameModuleInput& game) {
     std::vector<u32> addresses = game.entries;
     addresses.push_back(game.load_address);
     for (const std::set<u32>* sites : {&game.emit.function_hooks, &game.emit.instruction_hooks,
-                                       &game.emit.clamped_distances, &game.emit.widescreen_sites})
+                                       &game.emit.prepared_sites, &game.emit.widescreen_sites})
         addresses.insert(addresses.end(), sites->begin(), sites->end());
     for (const u32 address : addresses)
         if (address & 3)

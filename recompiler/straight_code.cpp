@@ -39,7 +39,7 @@ bool plain_store(Op op) { return op == Op::sw || op == Op::sh || op == Op::sb; }
 
 bool Emitter::runs_straight(const Instruction& i, u32 pc) const {
     return i.valid() && !never_straight(i.op) && !code.patch_at(pc) &&
-           !options.clamped_distances.count(physical(pc));
+           !options.prepared_sites.count(physical(pc));
 }
 
 bool Emitter::runs_unhooked(const Instruction& i, u32 pc) const {
@@ -274,7 +274,9 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
              note);
         break;
     case Op::mfc0: line(format("{}ctx->cop0[{}];", into_rt, i.rd()) + note); break;
-    case Op::mfc2: line(format("{}psx_gte_read_data(ctx, {});", into_rt, i.rd()) + note); break;
+    case Op::mfc2:
+        line(into_rt + site_value(i, pc, format("psx_gte_read_data(ctx, {})", i.rd())) + ";" + note);
+        break;
     case Op::cfc2: line(format("{}psx_gte_read_control(ctx, {});", into_rt, i.rd()) + note); break;
     case Op::mtc2:
         line(

@@ -299,7 +299,7 @@ int gte_execute(CpuContext* ctx, u32 command) {
     const bool replaced = projects && gte_projection_hook && gte_projection_hook(ctx, command);
     if (projects && !native_call_active) widescreen_note_3d_activity(operation == RTPT ? 3 : 1);
 
-    GteCommand g = {ctx->gte_data, ctx->gte_ctrl, command, 0};
+    GteCommand g = {ctx->gte_data, ctx->gte_ctrl, command, ctx->gpr[31] - 8, 0};
     commands[operation](g);
     ctx->gte_ctrl[GTE_FLAG] = summarised(g.flag);
     gte_sync_derived_regs(ctx);

@@ -9,6 +9,7 @@ struct GteCommand {
     u32* data;
     u32* control;
     u32 word;
+    u32 call; // the guest address from which the running function was called
     u32 flag; // what FLAG will be
 
     u32 shift() const { return word >> 19 & 1 ? 12 : 0; }

@@ -31,12 +31,18 @@ void gte_aspect_set(i32 width, i32 height) {
     gte_aspect_den = den / std::gcd(num, den);
 }
 
-static bool aspect_excluded;
+static std::array<u32, 32> excluded_calls; // physical
+static i32 excluded_call_count;
 
 void gte_rtp_exclusions_set(const u32* addresses, i32 count) {
-    const u32* const end = addresses + std::clamp(count, 0, 32);
-    aspect_excluded =
-        std::any_of(addresses, end, [](u32 address) { return (address & 0x1FFFFFFF) == 0x1FFFFFF8; });
+    excluded_call_count = std::clamp(count, 0, (i32)excluded_calls.size());
+    std::transform(addresses, addresses + excluded_call_count, excluded_calls.begin(),
+                   [](u32 address) { return address & 0x1FFFFFFF; });
+}
+
+static bool is_excluded(u32 call) {
+    const auto end = excluded_calls.begin() + excluded_call_count;
+    return std::find(excluded_calls.begin(), end, call & 0x1FFFFFFF) != end;
 }
 
 static struct {
@@ -80,8 +86,8 @@ static Factor far_factor(i32 depth) {
     return scales ? far_aspect.factor : Factor{};
 }
 
-static Factor horizontal_factor(i32 depth) {
-    const bool display = gte_aspect_num != gte_aspect_den && !aspect_excluded;
+static Factor horizontal_factor(i32 depth, u32 call) {
+    const bool display = gte_aspect_num != gte_aspect_den && !is_excluded(call);
     const bool far = far_aspect.enabled && far_aspect.factor.changes();
     if ((!display && !far) || (gte_screen_is_2d && gte_screen_is_2d())) return {};
     return display ? Factor{gte_aspect_den, gte_aspect_num} : far_factor(depth);
@@ -204,7 +210,7 @@ void gte_project(GteCommand& g, u32 vertex, bool last) {
     const u32 quotient = divide(g, (u16)g.control[H], g.data[SZ3]);
 
     p.x = (i64)g.ir(0) * quotient;
-    p.factor = horizontal_factor((i32)g.data[SZ3]);
+    p.factor = horizontal_factor((i32)g.data[SZ3], g.call);
     if (p.factor.changes()) p.x = p.x * p.factor.multiplier / p.factor.divisor;
     track_far_vertex((i32)g.data[SZ3]);
     p.x = gte_check_mac0(g, p.x + (i32)g.control[OFX]);

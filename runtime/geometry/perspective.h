@@ -24,7 +24,7 @@ void gte_depth_aspect_threshold_set(i32 depth);
 i32 gte_depth_aspect_threshold(void);
 void gte_depth_aspect_stats(i32* nearest, i32* farthest, u32* considered, u32* scaled); // and starts anew
 
-// The address 0x1FFFFFF8 in the list keeps the display's aspect out of the projection.
+// Calls whose functions project without the display's aspect, as the sky's dome must be to cover the picture.
 void gte_rtp_exclusions_set(const u32* addresses, i32 count);
 
 // Counts vertices from a depth on. All of them share the key 0.

@@ -75,10 +75,6 @@ void widescreen_set_enabled(int flag) {
 
 u32 widescreen_get_enabled() { return widescreen_enabled; }
 
-i32 widescreen_extra_width() {
-    return widescreen_mode == 2 && !widescreen_is_2d_screen() ? 2 * widescreen_margin() : 0;
-}
-
 // In mode 1 the projection and the 2D elements are squashed by the display's ratio to 4:3.
 static void set_widescreen_state(i32 mode, i32 num, i32 den, u32 anchor_flag) {
     gte_aspect_set(mode == 1 ? num : 4, mode == 1 ? den : 3);
@@ -87,6 +83,7 @@ static void set_widescreen_state(i32 mode, i32 num, i32 den, u32 anchor_flag) {
     widescreen_mode = mode;
     widescreen_sprite_anchor_addr = configured_sprite_anchor_addr;
     widescreen_sprite_anchor_flag = anchor_flag;
+    widescreen_changed();
     widescreen_update_wide_surface();
 }
 
@@ -112,4 +109,5 @@ void widescreen_follow_game() {
         widescreen_cached_mode = -1;
     }
     widescreen_recompute_aspect();
+    widescreen_follow_scene();
 }

@@ -24,7 +24,6 @@ extern u8 widescreen_hold;     // that 4:3 state holds
 // Off: a wide aspect squashes the projection instead of drawing a wider picture.
 void widescreen_set_enabled(int flag);
 u32 widescreen_get_enabled();
-i32 widescreen_extra_width(); // columns by which the picture is now drawn wider
 
 // From the game's description.
 extern u32 netplay_split_viewport; // each player sees one half of the picture

@@ -27,13 +27,8 @@ void (*vram_uploaded)(int x, int y, int w, int h);
 
 static u8 present_pending, present_guard;
 
-void gpu_forget_scene() {
-    const u32 long_past = (u32)frame_number - 1000;
-    gpu_bookkeeping.scene = {long_past, long_past, long_past, long_past, long_past, 0, 0};
-}
-
 void gpu_reset(int clear_vram) {
-    gpu_forget_scene();
+    widescreen_forget_scene();
     if (clear_vram) memset(gpu_vram, 0, sizeof gpu_vram);
     active_backend->init(gpu_vram);
     gpu = {};

@@ -111,11 +111,13 @@ inline int signed_11(u32 bits) { return (i32)(bits << 21) >> 21; }
 // Words from one vertex of a polygon packet to the next, by the command: texture coordinates, colours.
 inline int vertex_stride(u32 command) { return 1 + (command >> 2 & 1) + (command >> 4 & 1); }
 inline int vertex_count(u32 command) { return command & 8 ? 4 : 3; }
+// Where a rectangle's packet places it, without the drawing offset.
+struct PacketBox {
+    int x, y, w, h;
+};
+PacketBox rectangle_box(const u32* words);
 // The top five bits of each component of a 24-bit command colour.
 inline u16 colour15(u32 c) { return (u16)((c >> 3 & 0x1F) | (c >> 6 & 0x3E0) | (c >> 9 & 0x7C00)); }
-
-// Shared by the reset and the load of a save state.
-void gpu_forget_scene();
 
 // GP0, from the intake to the back-end.
 void gpu_execute_packet();

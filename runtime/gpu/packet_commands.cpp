@@ -202,20 +202,16 @@ static void draw_line() {
 
 // Rectangles. Widescreen play may draw them narrower than they are; `drawn` is that width.
 
-struct SpriteRect {
-    int x, y, w, h;
+struct SpriteRect : PacketBox {
     int drawn;
 };
 
-static SpriteRect decode_rectangle(bool textured) {
+PacketBox rectangle_box(const u32* words) {
     static const int sizes[] = {0, 1, 8, 16};
-    SpriteRect r{signed_11(w[1]), signed_11(w[1] >> 16), sizes[w[0] >> 27 & 3], 0, 0};
-    r.h = r.w;
-    if (!r.w && textured)
-        r.w = w[3] & 0x3FF, r.h = w[3] >> 16 & 0x1FF;
-    else if (!r.w)
-        r.w = std::min<int>(w[2] & 0xFFFF, 1023), r.h = std::min<int>(w[2] >> 16, 511);
-    return r;
+    const int x = signed_11(words[1]), y = signed_11(words[1] >> 16), size = sizes[words[0] >> 27 & 3];
+    if (size) return {x, y, size, size};
+    if (words[0] >> 26 & 1) return {x, y, (int)(words[3] & 0x3FF), (int)(words[3] >> 16 & 0x1FF)};
+    return {x, y, std::min<int>(words[2] & 0xFFFF, 1023), std::min<int>(words[2] >> 16, 511)};
 }
 
 static void squash_rectangle(SpriteRect& r, bool textured) {
@@ -242,7 +238,7 @@ static bool rectangle_outside_area(const SpriteRect& r) {
 
 static void draw_rectangle() {
     const bool textured = w[0] >> 26 & 1;
-    SpriteRect r = decode_rectangle(textured);
+    SpriteRect r{rectangle_box(w), 0};
     squash_rectangle(r, textured);
     r.x += gpu_hud_edge_shift(r.x, r.w) + gpu.draw_offset_x;
     r.y += gpu.draw_offset_y;

@@ -221,7 +221,8 @@ static void count_packet(u32 command) {
         packets_other++;
 }
 
-// Four polygons of a frame far beyond the screen's sides, two frames running, are a sign of a 3D scene.
+// Four polygons of a picture far beyond the screen's sides, two pictures running, are a sign of a 3D scene.
+enum { SLOWEST_GAME = 4 }; // frames from one picture to the next
 static void note_offscreen_polygon(u32 command) {
     int lowest = 1024, highest = -1024;
     for (int i = 0; i < vertex_count(command); i++) {
@@ -240,7 +241,7 @@ static void note_offscreen_polygon(u32 command) {
         scene.offscreen_count = 0;
     }
     if (++scene.offscreen_count != 4) return;
-    if (frame - scene.offscreen_marked_frame == 1) scene.offscreen_frame = frame;
+    if (frame - scene.offscreen_marked_frame <= SLOWEST_GAME) scene.offscreen_frame = frame;
     scene.offscreen_marked_frame = frame;
 }
 
@@ -248,9 +249,9 @@ static void note_offscreen_polygon(u32 command) {
 static bool is_drawn_twice(u32 command) {
     const bool two_dimensional = command >= 0x60 || (command & 0x28) == 0x28; // rectangles and quads
     if (!widescreen_native_wide || widescreen_mode == 2 || !two_dimensional || command > 0x7F) return false;
-    if (!gpu_in_gameplay_state() || nw_packet_tagged() || gpu_packet_source == -1) return false;
+    if (gpu_packet_source == -1 || !gpu_in_gameplay_state()) return false;
     const HudItem* item = widescreen_hud_item(gpu_packet_address());
-    return item && item->both_sides;
+    return item && item->both_sides && gpu_is_hud_piece();
 }
 
 void gpu_execute_packet() {

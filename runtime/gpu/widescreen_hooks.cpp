@@ -49,6 +49,22 @@ static const SpriteTag* find_tag(u32 address) {
     return nullptr;
 }
 
+// Where no slot is free, an old tag makes room, else the first.
+void gpu_tag_sprite(u32 packet, i32 anchor) {
+    const u32 address = ram_word(packet), frame = (u32)frame_number;
+    const auto slot = [=](u32 probe) -> SpriteTag& {
+        return sprite_tags[(address / 4 + probe) % SPRITE_TAGS];
+    };
+    SpriteTag* taken = nullptr;
+    for (u32 probe = 0; probe < SPRITE_TAG_PROBES && !taken; probe++)
+        if (!slot(probe).address || slot(probe).address == address) taken = &slot(probe);
+    for (u32 probe = SPRITE_TAG_PROBES - 1; probe > 0 && !taken; probe--)
+        if (frame - slot(probe).frame > 2) taken = &slot(probe);
+    if (!taken) taken = &slot(0);
+    *taken = {address, frame, anchor};
+    gpu_bookkeeping.scene.sprite_tag_frame = frame;
+}
+
 // Tags stand at the list node in front of the packet, or at the packet itself.
 static const SpriteTag* packet_tag() {
     if (gpu_packet_source == -1) return nullptr;
@@ -169,19 +185,11 @@ int gpu_squash_sprite_x(int* x, int y, int width, int height) {
     return squashed_width(width);
 }
 
-// The words of the packet as the display-list analysis hashes them.
-static u64 packet_hash(const u32* words, u32 count) {
-    constexpr u64 prime = 0x100000001B3;
-    u64 hash = 0x14650FB0739D0383;
-    for (u32 i = 0; i < count * 4; i++) hash = (hash ^ (words[i / 4] >> i % 4 * 8 & 0xFF)) * prime;
-    return (hash ^ count) * prime;
-}
-
 int gpu_hud_squash_centre(int* centre) {
     if (!widescreen_hud_squash || !squashes() || gpu_packet_source == -1) return 0;
     const HudItem* item = widescreen_hud_item(gpu_packet_address());
     if (!item) return 0;
-    if (item->words != (u32)gpu.gp0_capacity || item->hash != packet_hash(gpu.gp0_fifo, item->words)) {
+    if (item->words != (u32)gpu.gp0_capacity || item->hash != hud_packet_hash(gpu.gp0_fifo, item->words)) {
         widescreen_drop_hud_analysis();
         return 0;
     }
@@ -190,11 +198,42 @@ int gpu_hud_squash_centre(int* centre) {
 }
 
 // Backgrounds and large panels keep their shape.
-static bool is_background(int left, int top, int right, int bottom) {
+static bool is_background(const PacketBox& box) {
     const int origin = widescreen_display_x_origin(), base = widescreen_base_width(),
               height = displayed_height();
-    const bool covers_screen = left <= origin && top <= 0 && right >= origin + base && bottom >= height;
-    return covers_screen || (right - left > base / 2 && bottom - top > height / 4);
+    const bool covers_screen =
+        box.x <= origin && box.y <= 0 && box.x + box.w >= origin + base && box.y + box.h >= height;
+    return covers_screen || (box.w > base / 2 && box.h > height / 4);
+}
+
+static PacketBox box_of(const int xs[4], const int ys[4]) {
+    const auto [left, right] = std::minmax({xs[0], xs[1], xs[2], xs[3]});
+    const auto [top, bottom] = std::minmax({ys[0], ys[1], ys[2], ys[3]});
+    return {left, top, right - left, bottom - top};
+}
+
+int gpu_upright_box(const u32* words, PacketBox* box) {
+    const u32 command = words[0] >> 24;
+    if (command >> 5 == 3) return *box = rectangle_box(words), 1;
+    int xs[4], ys[4];
+    for (int i = 0; i < 4; i++) {
+        const u32 corner = words[1 + i * vertex_stride(command)];
+        xs[i] = signed_11(corner), ys[i] = signed_11(corner >> 16);
+    }
+    *box = box_of(xs, ys);
+    return quad_is_axis_rect(xs, ys);
+}
+
+// Whether the packet is a piece of the HUD, and which column that keeps its distance to.
+static bool hud_centre(const PacketBox& box, int* centre) {
+    return widescreen_hud_squash && box.w > 0 && !nw_packet_tagged() && !is_background(box) &&
+           gpu_hud_squash_centre(centre);
+}
+
+int gpu_is_hud_piece() {
+    PacketBox box;
+    int centre;
+    return gpu_upright_box(gpu.gp0_fifo, &box) && hud_centre(box, &centre);
 }
 
 // A packet drawn twice stands in the middle of the left half and of the right half.
@@ -205,9 +244,7 @@ static int copy_offset() {
 
 int gpu_squash_hud_rect(int* x, int y, int* width, int height) {
     int centre;
-    if (*width < 1 || nw_packet_tagged() || is_background(*x, y, *x + *width, y + height) ||
-        !gpu_hud_squash_centre(&centre))
-        return 0;
+    if (!hud_centre({*x, y, *width, height}, &centre)) return 0;
     *x = centre + gpu_squash(*x - centre) + copy_offset();
     *width = squashed_width(*width);
     return 1;
@@ -215,10 +252,7 @@ int gpu_squash_hud_rect(int* x, int y, int* width, int height) {
 
 void gpu_squash_hud_quad(int xs[4], int ys[4]) {
     int centre;
-    if (!widescreen_hud_squash || nw_packet_tagged() || !quad_is_axis_rect(xs, ys)) return;
-    const auto [left, right] = std::minmax({xs[0], xs[1], xs[2], xs[3]});
-    const auto [top, bottom] = std::minmax({ys[0], ys[1], ys[2], ys[3]});
-    if (is_background(left, top, right, bottom) || !gpu_hud_squash_centre(&centre)) return;
+    if (!widescreen_hud_squash || !quad_is_axis_rect(xs, ys) || !hud_centre(box_of(xs, ys), &centre)) return;
     for (int i = 0; i < 4; i++) xs[i] = centre + gpu_squash(xs[i] - centre) + copy_offset();
 }
 
@@ -236,8 +270,8 @@ void gpu_widen_fullscreen_rect(int* x, int y, int* width, int height) {
 void gpu_widen_corner_hud_quad(int xs[4], int ys[4]) {
     if (!widescreen_corner_hud || !widens() || widescreen_margin() < 1) return;
     const int origin = widescreen_display_x_origin(), base = widescreen_base_width();
-    const auto [left, right] = std::minmax({xs[0], xs[1], xs[2], xs[3]});
-    const auto [top, bottom] = std::minmax({ys[0], ys[1], ys[2], ys[3]});
+    const PacketBox box = box_of(xs, ys);
+    const int left = box.x, top = box.y, right = left + box.w, bottom = top + box.h;
     if (left > origin + 24 || right < origin + base - 24 || bottom - top < 64) return;
     for (int i = 0; i < 4; i++)
         if (std::min(xs[i] - left, right - xs[i]) > 24 || std::min(ys[i] - top, bottom - ys[i]) > 24) return;

@@ -33,6 +33,7 @@ struct SpriteTag {
 };
 enum { SPRITE_TAGS = 4096, SPRITE_TAG_PROBES = 8 }; // looked for from slot address / 4 on
 extern SpriteTag sprite_tags[SPRITE_TAGS];
+void gpu_tag_sprite(u32 packet, i32 anchor);
 
 // About the packet being executed.
 u32 gpu_packet_address(); // where it lies in guest RAM
@@ -51,6 +52,9 @@ struct WidescreenMargins {
 void gpu_widescreen_margins(WidescreenMargins* out);
 
 int quad_is_axis_rect(const int xs[4], const int ys[4]);
+// Where the packet of a quad or a rectangle places it; 0 = a quad that isn't upright.
+struct PacketBox;
+int gpu_upright_box(const u32* words, PacketBox* box);
 
 // Adjustments, in the order in which the executor applies them.
 int gpu_wide_area_extension(); // columns the drawing area reaches further on each side
@@ -60,6 +64,7 @@ int gpu_squash_sprite_x(int* x, int y, int width, int height); // the new width,
 int gpu_squash_hud_rect(int* x, int y, int* width, int height);
 void gpu_squash_hud_quad(int xs[4], int ys[4]);
 int gpu_hud_squash_centre(int* centre);
+int gpu_is_hud_piece(); // the current packet would be squashed as one
 void gpu_widen_fullscreen_rect(int* x, int y, int* width, int height);
 void gpu_widen_corner_hud_quad(int xs[4], int ys[4]);
 void gpu_note_split_screen();

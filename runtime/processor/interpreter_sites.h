@@ -1,5 +1,6 @@
-// Widescreen and draw-distance sites for interpreted code: compiled code has them built in, the interpreter
-// asks here by pc. Nothing is asked while interpreter_sites_on is 0.
+// Places in the game's code that a wider picture or another view distance changes. Compiled code calls these
+// at the places that the game's description names; the interpreter calls them at each instruction while
+// interpreter_sites_on, so that both behave alike.
 #pragma once
 
 #include "base/types.h"
@@ -7,11 +8,8 @@
 
 C_LINKAGE_BEGIN
 
-extern i32 interpreter_sites_on;
-void interpreter_sites_update(void); // due after every change of the site lists and their switches
-
-// Before the instruction runs: bounds the register that a draw-distance site names.
-void site_clamp_register(CpuContext* ctx, u32 pc, u32 word);
+// Before the instruction runs: bounds registers, and notes sprites whose packets are about to be filled.
+void site_prepare(CpuContext* ctx, u32 pc, u32 word);
 
 // Nonzero: the instruction was a user-interface anchor and is done (ADDU, OR, ADDI, ADDIU).
 int site_anchor(CpuContext* ctx, u32 pc, u32 word);
@@ -19,7 +17,7 @@ int site_anchor(CpuContext* ctx, u32 pc, u32 word);
 // The final condition of a conditional branch whose plain condition is given.
 int site_branch(CpuContext* ctx, u32 pc, u32 word, int condition);
 
-// The result of SUB, SUBU, SLT, SLTU and the immediate forms, whose plain result is given.
+// The result of an instruction that computes, or of MFC2; the plain one is given.
 u32 site_result(CpuContext* ctx, u32 pc, u32 word, u32 plain);
 
 u32 site_loaded_value(u32 pc, u32 word, u32 value); // LH, LHU, LW

@@ -21,9 +21,6 @@
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
-static i32 margin; // columns that the game is drawn wider on each side
-extern "C" i32 __wrap_widescreen_margin() { return margin; }
-
 class Presentation : public testing::Test {
   protected:
     Presentation() {
@@ -114,9 +111,8 @@ TEST_F(Presentation, WiderPictureFillsTheWindow) {
     follow_display_aspect();
     widescreen_follow_game();
     EXPECT_EQ(widescreen_mode, 2);
-    margin = 53;
-    active_backend->set_wide_surface(426, 53);
-    active_backend->select_wide_surface(0);
+    widescreen_set_force_3d(1);
+    widescreen_follow_game();
     active_backend->fill_wide_rows(0, 0, 512, 0x7C00); // blue
     const WindowShot wide(present_frame);
     EXPECT_EQ(wide.width, 852u);
@@ -130,7 +126,6 @@ TEST_F(Presentation, WiderPictureFillsTheWindow) {
     const WindowShot centred(present_frame);
     EXPECT_EQ(centred.pixel(5, 240), 0u);
     EXPECT_EQ(centred.pixel(427, 240), 0x00F800u);
-    margin = 0;
 }
 
 // A movie begins before its first picture has been uploaded whole.

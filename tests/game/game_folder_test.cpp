@@ -15,7 +15,8 @@ TEST(GameFolder, the_samples_names_its_sites) {
     EXPECT_THAT(game.emit.function_hooks, testing::UnorderedElementsAre(physical(GAME_FRAME_FUNCTION),
                                                                         physical(function("draw_message"))));
     EXPECT_THAT(game.emit.instruction_hooks, testing::ElementsAre(physical(function("add_rewritten"))));
-    EXPECT_THAT(game.emit.clamped_distances, testing::ElementsAre(physical(function("near_enough"))));
+    EXPECT_THAT(game.emit.prepared_sites, testing::UnorderedElementsAre(physical(function("near_enough")),
+                                                                        physical(function("draw_sprite"))));
     EXPECT_EQ(game.emit.widescreen_sites.size(), 2u);
     EXPECT_THAT(game.entries, testing::Contains(function("race_draw")));
 }

@@ -3,12 +3,13 @@
 #include "board/game_addresses.h"
 #include "bus/memory_bus.h"
 #include "game/sample_code.h"
+#include "gpu/widescreen.h"
 #include "processor/diagnostics_counters.h"
 #include "processor/hook_registry.h"
 #include "processor/hooks.h"
-#include "processor/interpreter_sites.h"
 #include "processor/recompiled/code_guards.h"
 #include "support/bare_machine.h"
+#include "widescreen/draw_distance.h"
 #include "widescreen/sites.h"
 
 #include <gtest/gtest.h>
@@ -20,7 +21,6 @@ using namespace std::string_literals;
 
 static std::function<int(CpuContext*, u32 pc)> function_hook;
 static std::function<void(CpuContext*, u32 pc)> instruction_hook;
-static i32 margin;
 
 // Puts the two above into force at their places.
 static void hook(u32 at_function, u32 at_instruction) {
@@ -34,28 +34,20 @@ static void hook(u32 at_function, u32 at_instruction) {
     mod_hook_tables_add(entry, nullptr);
 }
 
-extern "C" {
-i32 __wrap_widescreen_find_bltz_site(u32 pc, u32*) { return pc == function("on_screen"); }
-i32 __wrap_widescreen_find_slti_site(u32 pc, u32*) { return pc == function("on_screen") + 8; }
-i32 __wrap_psx_ws_bltz(i32 x) { return x < -margin; }
-i32 __wrap_psx_ws_slti(i32 a, i32 b) { return a < b + margin; }
-}
-
 struct Sites : testing::TestWithParam<const char*> {
-    void SetUp() override {
-        load();
-        widescreen_sites_active = 1;
-    }
+    void SetUp() override { load(); }
     u32 run(const char* name, u32 a0) {
         return (GetParam() == "compiled"s ? call : interpret)(function(name), a0, 0);
     }
 };
 
 TEST_P(Sites, a_wider_picture_shows_more) {
-    interpreter_sites_update();
+    const u32 left = function("on_screen"), right = left + 8;
+    set_widescreen_branch_sites({&left, 1}, {}, {});
+    set_widescreen_bias_slti_range_sites({}, {&right, 1}, {});
     const auto shown = [&](i32 x) { return run("on_screen", (u32)x); };
     for (const i32 wider : {0, 53}) {
-        margin = wider;
+        widescreen_set_margin_override(wider);
         EXPECT_EQ(shown(-wider), 1u);
         EXPECT_EQ(shown(-wider - 1), 0u);
         EXPECT_EQ(shown(319 + wider), 1u);
@@ -65,11 +57,10 @@ TEST_P(Sites, a_wider_picture_shows_more) {
 
 TEST_P(Sites, a_draw_distance_ends_at_its_site) {
     const u32 site = function("near_enough");
-    draw_distance_sites[0] = {site & 0x1FFFFFFF, psx_read32(site), 4, 20};
-    draw_distance_site_count = 1;
+    const DrawDistanceClampSite clamp = {site, psx_read32(site), 4, 20};
+    set_draw_distance_clamp_sites({&clamp, 1});
     for (const i32 enabled : {0, 1}) {
-        draw_distance_enabled = enabled;
-        interpreter_sites_update();
+        set_draw_distance_clamp_enabled(enabled);
         EXPECT_EQ(run("near_enough", 23), 1u);
         EXPECT_EQ(run("near_enough", 24), (u32)enabled);
     }

@@ -2,10 +2,9 @@
 #include "bus/memory_bus.h"
 #include "processor/anchor_scan.h"
 #include "processor/interpreter.h"
-#include "processor/interpreter_sites.h"
 #include "processor/recompiled/generated_module.h"
 #include "support/bare_machine.h"
-#include "widescreen/sites.h"
+#include "widescreen/draw_distance.h"
 
 #include <gtest/gtest.h>
 
@@ -61,8 +60,8 @@ TEST(InterpreterSites, a_draw_distance_site_bounds_its_register) {
     static const GameModule module{nullptr, 0, nullptr, 0, nullptr, 0, 0x10000, 0x10000, 0x20000, 0, 0};
     game_module = &module;
     enum { SITE = 0x80010004, MOVE = 0x01001021 }; // move v0, t0
-    draw_distance_sites[0] = {SITE & 0x1FFFFFFF, MOVE, 8, 100};
-    draw_distance_site_count = draw_distance_enabled = 1;
+    std::vector<DrawDistanceClampSite> sites = {{SITE, MOVE, 8, 100}};
+    set_draw_distance_clamp_sites(sites);
     const auto move = [](u32 pc, u32 word, u32 value) {
         u32 next;
         bare_cpu.gpr[8] = value;
@@ -70,7 +69,7 @@ TEST(InterpreterSites, a_draw_distance_site_bounds_its_register) {
         return bare_cpu.gpr[2];
     };
     EXPECT_EQ(move(SITE, MOVE, 5000), 5000u);
-    interpreter_sites_update();
+    EXPECT_TRUE(set_draw_distance_clamp_enabled(1));
     EXPECT_EQ(move(SITE, MOVE, 5000), 100u);
     EXPECT_EQ(move(SITE, MOVE, 99), 99u);
     EXPECT_EQ(move(SITE, MOVE, -5u), -5u); // signed

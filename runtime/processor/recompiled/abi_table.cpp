@@ -14,7 +14,8 @@
 #include "processor/precise_slices.h"
 #include "processor/recompiled/generated_module.h"
 #include "processor/recompiled/native_overlays.h"
-#include "widescreen/sites.h"
+#include "widescreen/aspect_cone.h"
+#include "widescreen/site_values.h"
 
 #include <algorithm>
 #include <cstdarg>
