@@ -217,7 +217,7 @@ static void cancel_channel(u32 channel) {
     if (channel == DMA_GPU) dma_list_cancel();
     if (channel == DMA_CDROM) {
         cd_dma_log_close(0);
-        dma.cdrom = {};
+        dma_cdrom_leave();
     }
     dma.timers[channel] = {};
 }

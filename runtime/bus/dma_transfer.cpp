@@ -99,6 +99,14 @@ static int may_hold_code(u32 address) {
 }
 static u32 bytes_in_ram(u32 address, u32 words) { return std::min(words * 4, guest_ram_size - address); }
 
+void dma_cdrom_leave() {
+    const u32 words = dma.cdrom.total_words - dma.cdrom.words_left;
+    const bool backwards = dma.channels[DMA_CDROM].chcr & CHCR_BACKWARDS;
+    const u32 first = backwards ? dma.cdrom.target_address - 4 * (words - 1) : dma.cdrom.target_address;
+    if (words) block_loaded(dma_ram_address(first), words * 4);
+    dma.cdrom = {};
+}
+
 static void finish_cdrom() {
     const u32 start = dma.cdrom.target_address, words = dma.cdrom.total_words;
     cd_dma_log_close(1);
@@ -108,7 +116,7 @@ static void finish_cdrom() {
         if (lba >= 0) cd_dma_note_block(lba, start, length);
         if (bus_listener) bus_listener->loaded_from_disc(start, length, guest_ram + start);
     }
-    dma.cdrom = {};
+    dma_cdrom_leave();
     dma.timers[DMA_CDROM] = {};
     dma_channel_done(DMA_CDROM);
 }

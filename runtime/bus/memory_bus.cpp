@@ -34,6 +34,8 @@ u8 guarded_pages[RAM_BYTES_MAX / 4096];
 
 static void nobody_watches(u32, u32, u32) {}
 void (*guarded_store)(u32 physical, u32 bytes, u32 value) = nobody_watches;
+static void nobody_knows_code(u32, u32) {}
+void (*block_loaded)(u32 physical, u32 bytes) = nobody_knows_code;
 
 void sr_word_ptr_set(u32* word) { sr_word_ptr = word; }
 u32 sr_word_get() { return sr_word_ptr ? *sr_word_ptr : 0; }

@@ -59,6 +59,8 @@ u32 sr_word_get(void);
 // clear it where nothing is watched.
 extern u8 guarded_pages[RAM_BYTES_MAX / 4096];
 extern void (*guarded_store)(u32 physical, u32 bytes, u32 value); // before the bytes change
+// A block came from the disc: whatever was found out about code there counts no more.
+extern void (*block_loaded)(u32 physical, u32 bytes);
 
 // Writes for host tools, past the code guards. -1: done; else who refused: 0 SPU, 1 CD-ROM, 2 root counters,
 // 3 DMA, 4 GPU, 5 no such place.

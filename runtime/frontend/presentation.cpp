@@ -19,6 +19,7 @@
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/presentation.h"
+#include "gpu/opengl/wide_surfaces.h"
 #include "gpu/widescreen.h"
 #include "movie/mdec.h"
 
@@ -190,6 +191,7 @@ static void follow_window_shape() {
         if (max_num >= 1 && max_den >= 1 && (i64)max_den * width >= (i64)height * max_num)
             num = max_num, den = max_den;
     }
+    if (widescreen_get_enabled()) gl_limit_wide_aspect(gpu_display_width(), &num, &den);
     if (num == selected_display_aspect_num && den == selected_display_aspect_den) return;
     selected_display_aspect_num = num, selected_display_aspect_den = den;
     follow_display_aspect();
@@ -215,6 +217,9 @@ static bool show_with_opengl(const DisplayGeometry& display) {
         const bool movie = mdec_decoded_recently(3);
         gl_set_static_screen(two_dimensional || movie || frame_unpaced);
         gl_set_static_screen_flag(two_dimensional && movie);
+        if (!two_dimensional && widescreen_extra_width() &&
+            gl_present_wide_display(display.x, display.y, display.height, video.antialiasing))
+            return true;
         gl_present_display(display.x, display.y, display.width, display.height, video.antialiasing,
                            pillarboxed);
         return true;

@@ -106,7 +106,6 @@ static void note_oversize(const int words[3]) {
     const auto [top, bottom] = std::minmax({ys[0], ys[1], ys[2]});
     if (right - left <= 1023 && bottom - top <= 511) return;
     counters.oversize_triangles += (u64)gl_wide_drawing_active();
-    gl_count_oversized_wide(1);
 }
 
 // A vertex at the limit of its word snaps to where it really lies, beyond the limit.

@@ -1,10 +1,13 @@
 // Places in game code that the interpreter recognises or is told of, for a wider picture.
 #include "bus/memory_bus.h"
+#include "gpu/widescreen.h"
 #include "processor/anchor_scan.h"
 #include "processor/interpreter.h"
+#include "processor/interpreter_sites.h"
 #include "processor/recompiled/generated_module.h"
-#include "support/bare_machine.h"
+#include "support/drive_guest.h"
 #include "widescreen/draw_distance.h"
+#include "widescreen/sites.h"
 
 #include <gtest/gtest.h>
 
@@ -75,4 +78,29 @@ TEST(InterpreterSites, a_draw_distance_site_bounds_its_register) {
     EXPECT_EQ(move(SITE, MOVE, -5u), -5u); // signed
     EXPECT_EQ(move(SITE + 4, MOVE, 5000), 5000u);
     EXPECT_EQ(move(SITE, 0x01001025, 5000), 5000u); // the site's code has changed
+}
+
+// Code that leaves out what lies beyond the screen compares with its width and its height; other code that
+// the disc brings to the same place may hold the same branch.
+struct DetectedSites : DriveGuest {};
+
+TEST_F(DetectedSites, are_judged_anew_when_the_disc_brings_other_code) {
+    enum { PLACE = 0x80100000, BRANCH = 0x04800003, NOP = 0 };    // bltz a0
+    const u32 clipping[] = {BRANCH, 0x28820140, 0x28A300F1, NOP}; // slti v0, a0, 320; slti v1, a1, 241
+    std::string sector = sector_head(0, 8) + std::string((const char*)clipping, 4);
+    sector.resize(SECTOR_BYTES);
+    cdrom_init(folder.write("disc.bin", sector + sector).c_str());
+
+    for (u32 i = 0; i < 4; i++) psx_write32(PLACE + 4 * i, clipping[i]);
+    set_widescreen_auto_detect(1, 0);
+    widescreen_set_margin_override(53);
+    bare_cpu.gpr[4] = (u32)-10;
+    EXPECT_EQ(site_branch(&bare_cpu, PLACE, BRANCH, 1), 0);
+    seek_to(0);
+    command(0x06); // ReadN
+    while (wait() != 1) acknowledge();
+    start_sector_dma(PLACE, 512);
+    while (dma_busy()) psx_advance_cycles(100);
+    ASSERT_EQ(psx_read32(PLACE), (u32)BRANCH);
+    EXPECT_EQ(site_branch(&bare_cpu, PLACE, BRANCH, 1), 1);
 }

@@ -7,6 +7,7 @@
 #include "gpu/opengl/primitives.h"
 #include "gpu/opengl/vram_copies.h"
 #include "gpu/opengl/vram_operations.h"
+#include "gpu/opengl/wide_surfaces.h"
 #include "gpu/renderer_backend.h"
 
 #include <algorithm>
@@ -254,13 +255,12 @@ const RendererBackend opengl_backend = {
     .set_drawing_area = sw_set_drawing_area,
     .get_drawing_area = sw_get_drawing_area,
     .set_drawing_offset = sw_set_drawing_offset,
-    // The wide surfaces are the software renderer's.
-    .set_wide_surface = nullptr,
-    .set_wide_region = nullptr,
-    .select_wide_surface = nullptr,
-    .deselect_wide_surface = nullptr,
-    .fill_wide_rows = nullptr,
-    .fill_wide_margins = nullptr,
-    .read_wide_rgba = nullptr,
-    .read_wide_surface_rgba = nullptr,
+    .set_wide_surface = gl_set_wide_surface,
+    .set_wide_region = gl_set_wide_region,
+    .select_wide_surface = gl_select_wide_surface,
+    .deselect_wide_surface = gl_deselect_wide_surface,
+    .fill_wide_rows = gl_fill_wide_rows,
+    .fill_wide_margins = gl_fill_wide_margins,
+    .read_wide_rgba = gl_read_wide_rgba,
+    .read_wide_surface_rgba = gl_read_wide_surface_rgba,
 };

@@ -4,8 +4,10 @@
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/wide_surfaces.h"
 #include "gpu/software/backend.h"
 
+#include <algorithm>
 #include <cstddef>
 
 static constexpr i32 BATCH_VERTICES = 8190;
@@ -22,9 +24,11 @@ struct BatchKind {
     bool difference;
     bool two_passes; // holds one primitive
     i32 filter;
+    bool stretched;
     bool operator==(const BatchKind&) const = default;
 };
 static BatchKind kind;
+static float leftmost, rightmost; // of the vertices
 
 bool gl_create_batch() {
     gl.GenVertexArrays(1, &vertex_array);
@@ -71,25 +75,39 @@ static void draw_passes() {
     draw_pass(MASKED_TEXELS, blend, protect);
 }
 
+// Positions grow by `factor` about a column.
+static void draw_on(const GlSurface& surface, const GlRect& clip, const DrawProgram& program,
+                    GlWideStretch stretch = {1, 0}) {
+    if (!clip.w || !clip.h) return;
+    surface.draw_to();
+    gl_clip(clip);
+    // Sampling lies just inside the upper left corner of a console pixel, as the console's own does.
+    const float shift = 0.5f / (float)surface.scale - 0.015625f;
+    const float moved = shift - (float)surface.first_column + stretch.centre * (1 - stretch.factor);
+    gl.Uniform4f(program.place, moved / stretch.factor, shift, 2 * stretch.factor / (float)surface.columns,
+                 2 / (float)VRAM_HEIGHT);
+    gl.Uniform1f(program.shift, shift);
+    draw_passes();
+}
+
+static bool reaches_margins() {
+    const GlWideCentre centre = gl_wide_centre();
+    return kind.stretched || leftmost < (float)centre.x0 || rightmost > (float)centre.x1;
+}
+
 void gl_flush_batch() {
     if (!vertex_count) return;
     const DrawProgram& program = gl_programs.draw[kind.filter];
     gl_use_program(program.program);
     gl_use_vertices(vertex_array);
     gl.BufferData(GL_ARRAY_BUFFER, vertex_count * (GLsizeiptr)sizeof(GlVertex), vertices, GL_STREAM_DRAW);
+    const VramRect& area = kind.area;
     gl_for_surfaces([&](const GlSurface& surface) {
-        const VramRect& area = kind.area;
-        const GlRect clip = surface.place(area.x0, area.y0, area.width(), area.height());
-        if (!clip.w || !clip.h) return;
-        surface.draw_to();
-        gl_clip(clip);
-        // Sampling lies just inside the upper left corner of a console pixel, as the console's own does.
-        const float shift = 0.5f / (float)surface.scale - 0.015625f;
-        gl.Uniform4f(program.place, shift - (float)surface.first_column, shift, 2 / (float)surface.columns,
-                     2 / (float)VRAM_HEIGHT);
-        gl.Uniform1f(program.shift, shift);
-        draw_passes();
+        draw_on(surface, surface.place(area.x0, area.y0, area.width(), area.height()), program);
     });
+    if (gl_wide_target && reaches_margins())
+        draw_on(*gl_wide_target, gl_wide_clip(area.y0, area.height()), program,
+                kind.stretched ? gl_wide_stretch() : GlWideStretch{1, 0});
     vertex_count = 0;
     gl_stats.batches++;
 }
@@ -104,11 +122,15 @@ void gl_emit(const GlPrimitive& primitive, const GlVertex* added, i32 count) {
                               protect,
                               difference,
                               two_passes,
-                              primitive.filter};
+                              primitive.filter,
+                              primitive.stretched};
     if (two_passes || wanted != kind || vertex_count + count > BATCH_VERTICES) gl_flush_batch();
     kind = wanted;
     if (check) gl_renew_stencil();
     gl_note_drawn(primitive.covered, check);
+    if (!vertex_count) leftmost = rightmost = added->x;
+    for (i32 i = 0; i < count; i++)
+        leftmost = std::min(leftmost, added[i].x), rightmost = std::max(rightmost, added[i].x);
     std::copy_n(added, count, vertices + vertex_count);
     vertex_count += count;
     gl_stats.blended_alone += two_passes && primitive.blending;

@@ -22,6 +22,7 @@ struct GlPrimitive {
     i32 blending;     // 0 none, else mode + 1
     i32 filter;       // 0 nearest, 1 bilinear, 2 stable
     VramRect covered; // inside the drawing area
+    bool stretched;   // across the width of a wide surface
 };
 
 bool gl_create_batch();

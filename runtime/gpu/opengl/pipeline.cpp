@@ -9,6 +9,7 @@
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/vram_copies.h"
 #include "gpu/opengl/vram_operations.h"
+#include "gpu/opengl/wide_surfaces.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -114,6 +115,7 @@ static bool build_pipeline() {
 static void delete_pipeline() {
     gl_unbind_everything();
     gl_delete_hires_windows();
+    gl_delete_wide_surfaces();
     gl_delete_surface(gl_vram_surface);
     gl_delete_copy_scratch();
     gl_delete_vram_words();

@@ -13,6 +13,7 @@
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/upscalers.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/wide_surfaces.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -300,6 +301,17 @@ static const GlSurface& display_surface(const GlRect& display) {
     return window ? *window : gl_vram_surface;
 }
 
+// The part of a surface that is shown, in VRAM pixels: what stands in the window from now on.
+static void take_source(const GlSurface& surface, const GlRect& display, i32 first_column) {
+    const i32 s = surface.scale;
+    shown.kind = shown.DISPLAY;
+    shown.display = display;
+    shown.source = {surface.texture, surface.columns * s, VRAM_HEIGHT * s, first_column * s,
+                    display.y * s,   display.w * s,       display.h * s};
+    shown.lines = display.h;
+    shown.share = 1;
+}
+
 // While the next frame is due the window shows this one and the last, blended.
 static void blend_display(const GlSurface& surface, bool changed) {
     const Source& source = shown.source;
@@ -320,19 +332,28 @@ void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit
     if (!blends && looks_the_same(display, smooth, fit43, window_size())) return;
     gl_clear_dirty_tiles(display.x, display.y, display.w, display.h);
     const GlSurface& surface = display_surface(display);
-    const i32 s = surface.scale;
-    shown.kind = shown.DISPLAY;
-    shown.display = display;
-    shown.source = {
-        surface.texture, surface.columns * s, VRAM_HEIGHT * s, (display.x - surface.first_column) * s,
-        display.y * s,   display.w * s,       display.h * s};
-    shown.lines = display.h;
-    shown.share = 1;
+    take_source(surface, display, display.x - surface.first_column);
     shown.smooth = smooth, shown.fit43 = fit43;
     if (blends)
         blend_display(surface, changed);
     else
         gl_present_last_frame();
+}
+
+int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth) {
+    const GlSurface* const surface = gl_finished_wide_surface(key);
+    const GlRect display = {key, y, surface ? surface->columns : 0, std::min(height, VRAM_HEIGHT - y)};
+    if (!surface || display.h < 1) return 0;
+    const bool blends = gl_frame_blending_active(), changed = gl_vram_rect_dirty(0, y, VRAM_WIDTH, height);
+    if (!blends && !changed && looks_the_same(display, smooth, 0, window_size())) return 1;
+    gl_clear_dirty_tiles(0, y, VRAM_WIDTH, height);
+    take_source(*surface, display, 0);
+    shown.smooth = smooth, shown.fit43 = 0;
+    if (blends)
+        blend_display(*surface, changed);
+    else
+        gl_present_last_frame();
+    return 1;
 }
 
 void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int fit43, i32 content_width) {

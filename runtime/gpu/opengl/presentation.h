@@ -10,6 +10,8 @@ void gl_delete_presentation();
 // x, y, width, height: the displayed part of VRAM at the console's scale. smooth: filtered when enlarged;
 // fit43: in the shape of a television, whatever the display aspect. An unchanged picture isn't shown again.
 void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit43);
+// The wide surface of a display that starts at the column `key`, in the display aspect. 0 = there is none.
+int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth);
 // Pixels 0xAARRGGBB from the top; only the left content_width columns when that is not 0.
 void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int fit43, i32 content_width);
 void gl_present_black();

@@ -4,8 +4,11 @@
 #include "gpu/opengl/batch.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/wide_drawing.h"
+#include "gpu/opengl/wide_surfaces.h"
 #include "gpu/software/backend.h"
 #include "gpu/texel_range.h"
+#include "gpu/widescreen_hooks.h"
 
 #include <algorithm>
 #include <cmath>
@@ -47,8 +50,11 @@ static VramRect covered_by(const GlVertex* vertices, i32 count) {
 }
 
 static void emit(bool textured, i32 filter, GlVertex* vertices, i32 count) {
-    const VramRect covered = covered_by(vertices, count);
-    if (!covered.empty()) gl_emit({textured, blending(), filter, covered}, vertices, count);
+    VramRect covered = covered_by(vertices, count);
+    // What lies beside the drawing area changes a wide surface in these rows.
+    if (gl_wide_target && covered.x0 > covered.x1) covered.x0 = covered.x1 = sw_area_x1;
+    const bool stretched = gl_wide_target && nw_primitive_selected();
+    if (!covered.empty()) gl_emit({textured, blending(), filter, covered, stretched}, vertices, count);
 }
 
 // Brings over what an earlier primitive drew into this one's texture or palette.
@@ -139,6 +145,27 @@ void gl_emit_textured_triangle(const i32 (&x)[3], const i32 (&y)[3], const i32 (
     emit(true, t.filter, vertices, 3);
 }
 
+void gl_emit_precise_triangle(const PreciseVertex (&corners)[3], const u8 (&limits)[4], u32 clut_x,
+                              u32 clut_y, u32 texpage, bool raw, bool perspective) {
+    constexpr double FULL = 255 / 128.0; // of a colour that texels are multiplied with
+    const Texturing t = {texpage, clut_x, clut_y, raw, gl_draw_state.texture_filter};
+    GlVertex vertices[3];
+    for (i32 i = 0; i < 3; i++) {
+        const PreciseVertex& corner = corners[i];
+        GlVertex& vertex = vertices[i];
+        vertex.x = (float)(corner.xw / corner.w), vertex.y = (float)(corner.yw / corner.w);
+        vertex.u = (float)corner.u, vertex.v = (float)corner.v;
+        vertex.depth = perspective ? (float)(1 / corner.w) : 0;
+        set_colour(vertex, (float)(corner.r * FULL), (float)(corner.g * FULL), (float)(corner.b * FULL));
+        std::copy_n(limits, 4, vertex.limits);
+        vertex.texture = texture_word(t);
+        vertex.window = drawing_word();
+    }
+    gl_upload_dirty_vram();
+    renew_texture(t, limits);
+    emit(true, t.filter, vertices, 3);
+}
+
 static void emit_flat(GlVertex* vertices, i32 count) {
     for (i32 i = 0; i < count; i++) {
         vertices[i].u = vertices[i].v = 0;
@@ -168,6 +195,12 @@ static void fill_quad(GlVertex (&vertices)[6], const GlVertex (&corners)[4]) {
 }
 
 void gl_emit_rect(i32 x, i32 y, i32 w, i32 h, u16 colour) {
+    // What covers the whole picture covers the wider one too.
+    const GlWideCentre shown = gl_wide_picture();
+    if (shown.x1 > shown.x0 && x <= shown.x0 && x + w >= shown.x1) {
+        x = gl_wide_target->first_column;
+        w = gl_wide_target->columns;
+    }
     GlVertex corners[4], vertices[6];
     for (i32 i = 0; i < 4; i++) {
         corners[i].x = (float)(i & 1 ? x + w : x);

@@ -16,6 +16,10 @@ extern GlDrawState gl_draw_state;
 void gl_emit_triangle(const i32 (&x)[3], const i32 (&y)[3], const u16 (&colours)[3]);
 void gl_emit_textured_triangle(const i32 (&x)[3], const i32 (&y)[3], const i32 (&u)[3], const i32 (&v)[3],
                                const float (&colours)[3][3], u32 clut_x, u32 clut_y, u32 texpage, bool raw);
+// Texels keep within the limits: lowest u and v, highest u and v.
+struct PreciseVertex;
+void gl_emit_precise_triangle(const PreciseVertex (&corners)[3], const u8 (&limits)[4], u32 clut_x,
+                              u32 clut_y, u32 texpage, bool raw, bool perspective);
 void gl_emit_rect(i32 x, i32 y, i32 w, i32 h, u16 colour);
 // From (u0, v0) to just before (u1, v1).
 void gl_emit_textured_rect(i32 x, i32 y, i32 w, i32 h, i32 u0, i32 v0, i32 u1, i32 v1, u32 clut_x, u32 clut_y,

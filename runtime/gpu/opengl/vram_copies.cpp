@@ -5,6 +5,7 @@
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/programs.h"
+#include "gpu/opengl/wide_surfaces.h"
 
 #include <chrono>
 #include <utility>
@@ -125,6 +126,7 @@ void gl_sync_vram() {
 }
 
 void gl_note_drawn(const VramRect& rect, bool stencil_follows) {
+    if (rect.empty()) return;
     drawn.add_anyhow(rect);
     if (!stencil_follows) unmasked.add_anyhow(rect);
     if (!gl_dual_raster) unread.add_anyhow(rect);
@@ -191,21 +193,26 @@ void gl_reload_vram() {
     gl_sw_authority_24bit = gpu.colour24 != 0;
 }
 
+static void renew_stencil_of(const GlSurface& surface, bool whole_rows) {
+    const i32 width = surface.columns * surface.scale;
+    gl_draw_to(surface.stencil_framebuffer, {0, 0, width, VRAM_HEIGHT * surface.scale});
+    gl_use_texture(UNIT_SURFACE, surface.texture);
+    gl_use_program(gl_programs.stencil);
+    for (const VramRect& rect : unmasked) {
+        GlRect part = surface.place(rect.x0, rect.y0, rect.width(), rect.height());
+        if (whole_rows) part.x = 0, part.w = width;
+        gl_clip(part);
+        gl.Clear(GL_STENCIL_BUFFER_BIT);
+        gl_set_stencil(STENCIL_PROTECT);
+        gl_draw_everywhere();
+    }
+}
+
 void gl_renew_stencil() {
     if (!unmasked.count) return;
     gl_set_blend(NO_BLEND);
-    gl_for_surfaces([](const GlSurface& surface) {
-        gl_draw_to(surface.stencil_framebuffer,
-                   {0, 0, surface.columns * surface.scale, VRAM_HEIGHT * surface.scale});
-        gl_use_texture(UNIT_SURFACE, surface.texture);
-        gl_use_program(gl_programs.stencil);
-        for (const VramRect& rect : unmasked) {
-            gl_clip(surface.place(rect.x0, rect.y0, rect.width(), rect.height()));
-            gl.Clear(GL_STENCIL_BUFFER_BIT);
-            gl_set_stencil(STENCIL_PROTECT);
-            gl_draw_everywhere();
-        }
-    });
+    gl_for_surfaces([](const GlSurface& surface) { renew_stencil_of(surface, false); });
+    if (gl_wide_target) renew_stencil_of(*gl_wide_target, true); // its margins lie beside the drawing area
     unmasked = {};
 }
 

@@ -148,6 +148,15 @@ static u32 widened(u32 pixel) {
     return 0xFF000000 | part(16) | part(8) | part(0);
 }
 
+void gl_read_pixels(u32* out, i32 stride_bytes, GLuint framebuffer, const GlRect& rect) {
+    gl_read_from(framebuffer);
+    gl.PixelStorei(GL_PACK_ROW_LENGTH, stride_bytes / 4);
+    gl.ReadPixels(rect.x, rect.y, rect.w, rect.h, GL_BGRA, GL_UNSIGNED_BYTE, out);
+    gl.PixelStorei(GL_PACK_ROW_LENGTH, 0);
+    for (i32 row = 0; row < rect.h; row++, out += stride_bytes / 4)
+        for (i32 i = 0; i < rect.w; i++) out[i] = widened(out[i]);
+}
+
 void gl_read_surface(u32* out, i32 stride_bytes, i32 x, i32 y, i32 w, i32 h, i32 scale) {
     gl_sync_vram();
     const i32 width = w * scale, height = h * scale;
@@ -156,10 +165,5 @@ void gl_read_surface(u32* out, i32 stride_bytes, i32 x, i32 y, i32 w, i32 h, i32
     for_pieces(x, y, w, h, [&](i32 left, i32 top, i32 columns, i32 rows, i32 column, i32 row) {
         take_piece(scale, left, top, columns, rows, column, row);
     });
-    gl_read_from(scratch.framebuffer);
-    gl.PixelStorei(GL_PACK_ROW_LENGTH, stride_bytes / 4);
-    gl.ReadPixels(0, 0, width, height, GL_BGRA, GL_UNSIGNED_BYTE, out);
-    gl.PixelStorei(GL_PACK_ROW_LENGTH, 0);
-    for (i32 row = 0; row < height; row++, out += stride_bytes / 4)
-        for (i32 i = 0; i < width; i++) out[i] = widened(out[i]);
+    gl_read_pixels(out, stride_bytes, scratch.framebuffer, {0, 0, width, height});
 }

@@ -413,7 +413,10 @@ void code_guards_note_store(u32 physical, u32 width, u32 value) {
     guarded_pages[page] = still_guarded(page);
 }
 
-[[gnu::constructor]] static void watch_stores() { guarded_store = code_guards_note_store; }
+[[gnu::constructor]] static void watch_memory() {
+    guarded_store = code_guards_note_store;
+    block_loaded = mark_code_pages_written;
+}
 
 void kbless_reset() {
     memset(kbless_verdicts, 0, sizeof kbless_verdicts);
