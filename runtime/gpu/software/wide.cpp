@@ -3,6 +3,7 @@
 // primitive a third time.
 #include "gpu/gpu.h"
 #include "gpu/software/surface.h"
+#include "gpu/widescreen.h"
 #include "gpu/widescreen_hooks.h"
 
 #include <algorithm>
@@ -79,6 +80,10 @@ SwSurface sw_wide_surface() {
 i32 sw_wide_surface_width() { return sw_wide_width; }
 static int base_width() { return sw_wide_width - 2 * sw_wide_margin; }
 
+static bool composes_centre() {
+    return widescreen_compose_centre && !sw_wide_region_enabled && base_width() > 0;
+}
+
 int sw_wide_place(int x) { return x + sw_wide_x_offset + sw_wide_margin - sw_wide_key; }
 bool sw_wide_stretches() { return nw_primitive_selected() && base_width() > 0; }
 
@@ -120,7 +125,13 @@ int sw_read_wide_rgba(u32* out, int stride_bytes, int key, int y, int rows) {
     if (!pixels || rows <= 0) return 0;
     for (int i = 0; i < s * rows; i++) {
         const int row = std::clamp(s * y + i, 0, s * VRAM_HEIGHT - 1);
-        sw_rgba_row((u32*)((u8*)out + (i64)stride_bytes * i), pixels + (i64)row * width, columns);
+        u32* const line = (u32*)((u8*)out + (i64)stride_bytes * i);
+        sw_rgba_row(line, pixels + (i64)row * width, columns);
+        // What was uploaded or copied stands in VRAM alone.
+        if (composes_centre() && key >= 0 && key + base_width() <= VRAM_WIDTH && columns == width)
+            sw_rgba_row(line + s * sw_wide_margin,
+                        (sw_hires ? sw_hires : sw_vram) + (i64)(row * VRAM_WIDTH + key) * s,
+                        s * base_width());
     }
     return s * rows * columns;
 }
