@@ -19,9 +19,9 @@ def value(match):
 
 
 here = pathlib.Path(__file__).parent
-for template in templates:
+for template in map(pathlib.Path, templates):  # from this folder, unless they say more
     text = re.sub(r"\{(\w+)(?:-(\w+))?(:word)?\}", value, (here / template).read_text("utf-8").split("\n", 1)[1])
-    output = pathlib.Path(folder, template).with_suffix("")  # without .in
+    output = pathlib.Path(folder, template.name if template.is_absolute() else template).with_suffix("")  # without .in
     output.parent.mkdir(exist_ok=True)
     output.write_text("# Written by the build for the sample game.\n" + text, "utf-8")
 open(folder + "/.gitignore", "w").close()  # makes the folder the root of the description's paths
