@@ -8,10 +8,10 @@ packages=(
   libgtest-dev libgmock-dev zlib1g-dev libzstd-dev libfmt-dev libtoml11-dev libstb-dev libgl-dev libgl1-mesa-dri libegl1
   gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu tcc
   xdelta3 xorriso mame-tools ffmpeg xvfb xdotool qemu-user csmith
-  libsdl2-dev libarchive-dev fonts-noto-core fonts-dejavu-core openbox curl openssl unzip libarchive-tools python3-vdf
+  fonts-noto-core fonts-dejavu-core openbox curl openssl unzip libarchive-tools python3-vdf
   squashfs-tools libsquashfuse-dev libfuse3-dev liblzo2-dev liblz4-dev liblzma-dev
 )
-# What SDL3 finds at its own build decides which windows and sound servers it can use.
+# What SDL finds at its own build decides which windows and sound servers it can use.
 sdl_packages=(
   libx11-dev libxext-dev libxrandr-dev libxcursor-dev libxfixes-dev libxi-dev libxss-dev libxtst-dev
   libwayland-dev libxkbcommon-dev wayland-protocols libdecor-0-dev libegl-dev libgles-dev libdrm-dev
@@ -58,7 +58,7 @@ EOF
 build_package() {
   local prefix=$1 release=$2 package=$3 work source
   shift 3
-  [ "$package" != libsdl3 ] || install_missing "${sdl_packages[@]}"
+  [[ $package != libsdl* ]] || install_missing "${sdl_packages[@]}"
   mkdir -p "$(dirname "$prefix")"
   work=$(mktemp -d "$(dirname "$prefix")/building.XXXXXX")
   fetch_sources "$work" "$release" "$package"
@@ -72,18 +72,23 @@ build_package() {
 
 is_recent() { [[ $1 == [0-9]* ]] && dpkg --compare-versions "$1" ge "$2"; }
 
-# need_library PACKAGE VERSION RELEASE ARGUMENT...: PACKAGE-dev in at least this version; where this Debian has none,
-# the later release's sources, built once into a per-user folder with these cmake arguments.
+# own_library PACKAGE VERSION RELEASE ARGUMENT...: that release's sources, built once into a per-user folder with these
+# cmake arguments.
+own_library() {
+  local prefix="$cache/$1-$2"
+  [ -d "$prefix" ] || build_package "$prefix" "$3" "$1" "${@:4}"
+  export CMAKE_PREFIX_PATH="$prefix${CMAKE_PREFIX_PATH:+:$CMAKE_PREFIX_PATH}"
+}
+
+# need_library, with the same arguments: PACKAGE-dev in at least this version, or an own one where this Debian has none.
 need_library() {
-  local package=$1 version=$2 release=$3 prefix="$cache/$1-$2"
-  shift 3
+  local package=$1 version=$2
   is_recent "$(dpkg-query -W -f '${Version}' "$package-dev" 2>/dev/null || true)" "$version" && return
-  if [ ! -d "$prefix" ] && is_recent "$(apt-cache policy "$package-dev" | sed -n 's/^ *Candidate: //p')" "$version"; then
+  if [ ! -d "$cache/$package-$version" ] && is_recent "$(apt-cache policy "$package-dev" | sed -n 's/^ *Candidate: //p')" "$version"; then
     install_packages "$package-dev"
     return
   fi
-  [ -d "$prefix" ] || build_package "$prefix" "$release" "$package" "$@"
-  export CMAKE_PREFIX_PATH="$prefix${CMAKE_PREFIX_PATH:+:$CMAKE_PREFIX_PATH}"
+  own_library "$@"
 }
 
 # The launcher's Dear ImGui is newer than Debian 13's; the build compiles it from these sources.
@@ -100,6 +105,11 @@ install_missing "${packages[@]}"
 cache="${XDG_CACHE_HOME:-$HOME/.cache}/pindle-dashmire"
 export IMGUI_SOURCES="$cache/imgui-1"
 [ -d "$IMGUI_SOURCES" ] || fetch_imgui
+# Debian's own SDL2 and libarchive don't start without dozens of other libraries. This SDL2 uses those that are there,
+# and this libarchive knows zip and tar.
+own_library libsdl2 2.32 trixie -DSDL_TEST=OFF -DSDL_STATIC=OFF
+own_library libarchive 3.7 trixie -DBUILD_SHARED_LIBS=OFF -DENABLE_{TEST,TAR,CPIO,CAT,UNZIP}=OFF \
+  -DENABLE_{OPENSSL,LIBB2,LZ4,LZMA,ZSTD,BZip2,LIBXML2,EXPAT,PCREPOSIX,PCRE2POSIX,XATTR,ACL}=OFF
 # Debian 12 lacks SDL3, and up to Debian 13 libchdr trusts damaged images.
 need_library libsdl3 3.2 trixie -DSDL_TESTS=OFF -DSDL_EXAMPLES=OFF
 need_library libchdr 0.3 forky -DWITH_SYSTEM_ZLIB=ON -DWITH_SYSTEM_ZSTD=ON

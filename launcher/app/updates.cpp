@@ -5,7 +5,7 @@
 #include "updates/install_archive.h"
 #include "updates/install_release.h"
 #include "updates/releases.h"
-#include "updates/restart.h"
+#include "work/own_file.h"
 
 namespace cvf::hub {
 

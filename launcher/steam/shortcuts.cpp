@@ -4,12 +4,12 @@
 
 #include "steam/steam_files.h"
 #include "work/hub.h"
+#include "work/own_file.h"
 
 #include "base/checksums.h"
 
 #include <algorithm>
 #include <charconv>
-#include <cstdlib>
 
 namespace cvf::hub {
 
@@ -25,14 +25,6 @@ std::string StripQuotes(std::string text) {
 std::string NormalPathText(const fs::path& path, std::error_code& error) {
     const fs::path absolute = fs::absolute(path, error);
     return error ? "" : absolute.lexically_normal().string();
-}
-
-fs::path LauncherFilePath() {
-    const char* image = std::getenv("APPIMAGE");
-    if (image && *image) return image;
-    std::error_code error;
-    const fs::path program = fs::read_symlink("/proc/self/exe", error);
-    return error ? fs::path() : program;
 }
 
 fs::path ShortcutsFilePath(const SteamInstall& install, const std::string& user) {

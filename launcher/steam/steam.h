@@ -37,6 +37,4 @@ bool IsSteamRunning(); // this user's
 void CloseSteam();     // asks it to close, and doesn't wait
 void OpenSteamLibrary();
 
-std::filesystem::path LauncherFilePath(); // an AppImage's own file; empty when unknown
-
 } // namespace cvf::hub

@@ -4,8 +4,8 @@
 #include "base/replace_file.h"
 #include "updates/install_archive.h"
 #include "work/files.h"
+#include "work/own_file.h"
 
-#include <cstdlib>
 #include <fstream>
 #include <iterator>
 
@@ -110,8 +110,7 @@ std::string CheckProgramFiles(Task& task, const UpdaterConfig& config, const Fet
     FilesCheckResult outcome;
     if (result) *result = outcome;
     task.SetStatus("Checking the game's own files");
-    const char* image = std::getenv("APPIMAGE"); // one file, which holds all others
-    if (image && *image) return "";
+    if (!RunningAppImage().empty()) return ""; // one file, which holds all others
     const std::string bytes = ReadBytes(fs::path(config.install_dir) / config.files_list);
     const std::string stamp = CheckStamp(config, bytes);
     if (bytes.empty() || (!config.state_file.empty() && ReadBytes(config.state_file) == stamp)) return "";

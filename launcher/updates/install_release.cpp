@@ -2,8 +2,8 @@
 
 #include "updates/install_archive.h"
 #include "updates/release_download.h"
-#include "updates/restart.h"
 #include "work/files.h"
+#include "work/own_file.h"
 
 #include "base/replace_file.h"
 
@@ -14,8 +14,9 @@ namespace fs = std::filesystem;
 static std::string InstallAppImage(Task& task, const UpdaterConfig& config, const Release& release,
                                    InstallResult& result) {
     std::error_code error;
-    const std::string running = RunningAppImage();
-    const fs::path image = running.empty() ? fs::path() : fs::canonical(running, error); // no link to it
+    const fs::path running = RunningAppImage();
+    const fs::path image =
+        running.empty() ? running : fs::canonical(running, error); // it may have been moved
     if (image.empty())
         return "This copy is not running as an AppImage, so it cannot update itself. Download the new "
                "version from the release page.";
@@ -27,7 +28,7 @@ static std::string InstallAppImage(Task& task, const UpdaterConfig& config, cons
         return failed_check_text;
     if (task.cancel) return "Cancelled.";
     task.SetStatus("Installing the files");
-    if (!replace_file(image, bytes).empty())
+    if (!replace_file(image, bytes, true, 0755).empty())
         return "Could not save the update beside the AppImage. Is its folder read only?";
     result = {true, "Version " + release.version + " is installed. Restart to use it.", 1, 0};
     return "";

@@ -1,12 +1,7 @@
 // Starts the launcher anew, as after an update that has replaced its file.
 #pragma once
 
-#include <string>
-
 namespace cvf {
-
-// The file of the AppImage that this program runs from; empty: it runs from a folder.
-std::string RunningAppImage();
 
 // First of all in main: later the running program's file may have another name, or none.
 void RememberLauncher(int count, char** words);

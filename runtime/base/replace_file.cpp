@@ -17,18 +17,19 @@ static bool write_all(int file, std::string_view content, bool flush) {
     return !flush || fsync(file) == 0;
 }
 
-// A program stays one, and what was private stays private.
-static void keep_rights(const std::filesystem::path& old, int file) {
+// What was private stays private.
+static unsigned rights_of(const std::filesystem::path& path) {
     struct stat status;
-    if (stat(old.c_str(), &status) != 0) return;
-    if (fchmod(file, (status.st_mode & 0777) | 0600) != 0) return; // some disks know no rights
+    return stat(path.c_str(), &status) == 0 ? (status.st_mode & 0777) | 0600 : 0;
 }
 
-std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush) {
+std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush,
+                         unsigned rights) {
     std::string temporary = path.string() + "." + std::to_string(getpid()) + ".tmp";
     int file = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     if (file < 0) return strerror(errno);
-    keep_rights(path, file);
+    if (rights == 0) rights = rights_of(path);
+    if (rights != 0) fchmod(file, rights); // some disks know no rights
     bool written = write_all(file, content, flush);
     int reason = errno;
     close(file);

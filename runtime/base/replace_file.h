@@ -7,4 +7,6 @@
 
 // Answers why it failed, empty on success; the old file is untouched then.
 // Without `flush` only a power cut can still lose it, until the caller has flushed the file.
-std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush = true);
+// `rights` are the new file's, as in 0755; without any it keeps those of the old one.
+std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush = true,
+                         unsigned rights = 0);

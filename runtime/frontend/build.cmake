@@ -4,7 +4,6 @@ set_target_properties(game_program PROPERTIES OUTPUT_NAME Pindle_Dashmire_Recomp
                       RUNTIME_OUTPUT_DIRECTORY ${GAME_FOLDER} BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "$ORIGIN"
                       LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake)
 target_link_libraries(game_program PRIVATE runtime openbios_module game_module)
-get_filename_component(chdr_folder ${LIBCHDR} DIRECTORY)
 add_custom_command(TARGET game_program POST_BUILD
                    COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:game_program> -DFOLDER=${GAME_FOLDER}
                            -DSDL_FOLDER=$<TARGET_FILE_DIR:SDL3::SDL3> -DCHDR_FOLDER=${chdr_folder} -P

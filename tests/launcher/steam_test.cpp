@@ -2,7 +2,7 @@
 #include "steam/shortcuts.h"
 #include "steam/steam_files.h"
 #include "steam/text_vdf.h"
-#include "work/hub.h"
+#include "work/game_folders.h"
 
 #include "support/temp_folder.h"
 
@@ -25,6 +25,7 @@ struct Steam : testing::Test {
         SetHub(PindleDashmire());
         setenv("HOME", home.path.c_str(), 1);
         setenv("APPIMAGE", "/games/Race \"er\".AppImage", 1);
+        setenv("APPDIR", LauncherDir().c_str(), 1);
         std::filesystem::create_directories(config);
     }
     ~Steam() override { unsetenv("APPIMAGE"); }

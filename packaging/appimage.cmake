@@ -1,0 +1,12 @@
+# The launcher as one file that players download and start, and what a release publishes.
+set(RELEASE_FOLDER ${CMAKE_BINARY_DIR}/release)
+set(RELEASE_TAG_PREFIX packages-v) # before the version; the launcher looks for it
+set(APPIMAGE_RUNTIME ${CMAKE_BINARY_DIR}/appimage_runtime)
+set(packaging ${CMAKE_CURRENT_LIST_DIR})
+
+add_custom_command(OUTPUT ${APPIMAGE_RUNTIME}
+                   COMMAND ${CMAKE_C_COMPILER} -std=gnu11 -Os -Wall -Wextra -static -s -Wl,--no-warnings
+                           "-DPROGRAM=\"bin/$<TARGET_FILE_NAME:launcher_program>\"" -o ${APPIMAGE_RUNTIME}
+                           ${packaging}/runtime.c -lsquashfuse_ll -lsquashfuse -lfuse3 -lz -llzma -llzo2 -llz4 -lzstd
+                   DEPENDS ${packaging}/runtime.c COMMENT "AppImage runtime" VERBATIM)
+add_custom_target(packaging ALL DEPENDS ${APPIMAGE_RUNTIME})

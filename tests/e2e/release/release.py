@@ -1,0 +1,118 @@
+"""release.py RUNTIME PACKAGE OUT LAUNCHERS TAG_PREFIX: an older AppImage meets a server that has a newer one, and ends as that
+one, running, with saves and settings as they were. Its picture stays in OUT."""
+import functools
+import hashlib
+import http.server
+import json
+import os
+import pathlib
+import shutil
+import subprocess
+import sys
+import threading
+
+from appimage import launchers, pack
+from desktop import Desktop
+from game_window import wait_until
+
+runtime, package, out, programs = map(pathlib.Path, sys.argv[1:5])
+tag_prefix = sys.argv[5]
+published, home, mounts = out / "published", out / "home", out / "mounts"
+name = "PindleDashmireRecompiled-1.1.0-linux-x86_64.AppImage"
+image = out / "apps/Pindle's Race.AppImage"
+kept = {"saves/pindle_dashmire/card1.mcd": bytes(range(256)) * 512,
+        "saves/pindle_dashmire/pindle_dashmire.toml": b'[game]\nvibration = "off"\n'}
+settings = ["ui_sounds = off", "fullscreen = off", "return_note_seen = on"]
+
+
+def fail(text):
+    sys.exit(f"release: {text}")
+
+
+class Server(http.server.ThreadingHTTPServer):
+    """The release repository of one maker."""
+
+    def __init__(self):
+        super().__init__(("127.0.0.1", 0), functools.partial(Pages, directory=published))
+        self.address = f"http://127.0.0.1:{self.server_address[1]}"
+        self.lists = 0
+        threading.Thread(target=self.serve_forever, daemon=True).start()
+
+    def releases(self):
+        self.lists += 1
+        files = [{"name": file.name, "size": file.stat().st_size, "browser_download_url": f"{self.address}/{file.name}"}
+                 for file in published.iterdir()]
+        return json.dumps([{"tag_name": tag_prefix + "1.1.0", "assets": files}]).encode()
+
+
+class Pages(http.server.SimpleHTTPRequestHandler):
+    def do_GET(self):
+        if not self.path.startswith("/repos/maker/game/releases?"):
+            return super().do_GET()
+        answer = self.server.releases()
+        self.send_response(200)
+        self.send_header("Content-Length", str(len(answer)))
+        self.end_headers()
+        self.wfile.write(answer)
+
+    def log_message(self, *_):
+        pass
+
+
+def publish():
+    pack(runtime, published / name, programs / "1.1.0/bin", package)
+    (published / "SHA256SUMS.txt").write_bytes(subprocess.run(["sha256sum", name], cwd=published, check=True,
+                                                              capture_output=True).stdout)
+
+
+def digest(path):
+    return hashlib.sha256(path.read_bytes()).digest()
+
+
+def running(version):
+    program = digest(programs / version / "bin/PindleDashmireRecompiled")
+    return [process for process, file in launchers(mounts).items() if digest(file) == program]
+
+
+def start(desktop, server):
+    environment = desktop.environment | {
+        "XDG_DATA_HOME": str(home), "TMPDIR": str(mounts), "SDL_AUDIODRIVER": "dummy", "no_proxy": "*",
+        "APPIMAGE": "/of/another/program", "APPDIR": "/of/another"}
+    return desktop.start([image, "--release-server", server.address], env=environment, stdout=open(out / "log.txt", "w"),
+                         stderr=subprocess.STDOUT)
+
+
+def close_window(desktop):
+    window = desktop.xdotool("search", "--sync", "--onlyvisible", "--name", "Dudivaredu")[0]
+    desktop.xdotool("windowactivate", "--sync", window, "key", "alt+F4")
+
+
+shutil.rmtree(out, ignore_errors=True)
+for path, content in kept.items():
+    (home / "pindle_dashmire" / path).parent.mkdir(parents=True, exist_ok=True)
+    (home / "pindle_dashmire" / path).write_bytes(content)
+(home / "pindle_dashmire/pindle_dashmire.txt").write_text("\n".join(settings) + "\n")
+mounts.mkdir()
+pack(runtime, image, programs / "1.0.0/bin", package)
+publish()
+with Desktop(out, 1280, 720) as desktop:
+    server = Server()
+    older = start(desktop, server)
+    wait_until(lambda: running("1.0.0"), "the older launcher")
+    newer = wait_until(lambda: running("1.1.0"), "the newer launcher")
+    if older.wait(60):
+        fail(f"the older launcher ended with {older.returncode}: {out / 'log.txt'}")
+    wait_until(lambda: server.lists == 2, "the newer launcher's own look for releases")
+    desktop.picture("newer.png")
+    if digest(image) != digest(published / name) or image.stat().st_mode & 0o777 != 0o755:
+        fail(f"{image} is not the published file")
+    close_window(desktop)
+    wait_until(lambda: not launchers(mounts), "the newer launcher's end")
+    wait_until(lambda: not os.listdir(mounts), "the end of what held its files")
+for path, content in kept.items():
+    if (home / "pindle_dashmire" / path).read_bytes() != content:
+        fail(f"{path} has changed")
+if not set(settings) <= set((home / "pindle_dashmire/pindle_dashmire.txt").read_text().splitlines()):
+    fail("the launcher's settings have changed")
+if os.listdir(image.parent) != [image.name]:
+    fail(f"something is left beside {image}")
