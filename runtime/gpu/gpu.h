@@ -21,6 +21,7 @@ void gpu_write_gp1(u32 word);
 
 // Pixels that polygons, rectangles, fills and copies have covered.
 extern u64 gpu_drawn_pixels;
+extern u64 gpu_visible_primitives; // at least a part of them lay in the picture
 
 // Guest address of the GP0 word being written; whoever writes the port sets it first. -1 = unknown.
 extern i32 gp0_word_source;

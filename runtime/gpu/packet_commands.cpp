@@ -37,7 +37,7 @@ static Rect vram_rect(u32 position, u32 size) {
             height ? height : VRAM_HEIGHT};
 }
 
-u64 gpu_drawn_pixels;
+u64 gpu_drawn_pixels, gpu_visible_primitives;
 
 static void do_nothing() {}
 
@@ -171,6 +171,7 @@ static void draw_polygon() {
         p.y[i] += gpu.draw_offset_y;
     }
     if (gpu_outside_drawing_area(p.x, p.y, vertices)) return;
+    gpu_visible_primitives++;
     gpu_drawn_pixels += gpu_covered_pixels(p.x, p.y, vertices);
 
     if (p.quad && p.shaded && !p.textured) capture_shaded_quad(p.x, p.y, p.colour);
@@ -245,6 +246,7 @@ static void draw_rectangle() {
     if (r.drawn <= 0 || r.h <= 0 || rectangle_outside_area(r)) return;
     const int corners_x[] = {r.x, r.x + r.drawn - 1, r.x, r.x + r.drawn - 1}, bottom = r.y + r.h - 1;
     const int corners_y[] = {r.y, r.y, bottom, bottom};
+    gpu_visible_primitives++;
     gpu_drawn_pixels += gpu_covered_pixels(corners_x, corners_y, 4);
 
     if (textured) send_texture_colour();

@@ -16,9 +16,10 @@ class Run:
     source = program = disc = out = None  # from the command line, see prepare
 
     def __init__(self, name, game="", settings="", script=(f"{TITLE} shot title.png", f"{TITLE + 4} quit"), words=(),
-                 folders=None, **variables):
+                 folders=None, described=None, **variables):
         self.name, self.game, self.settings = name, game, settings
         self.script, self.words, self.variables, self.folders = script, words, variables, folders or {}
+        self.described = described or {}  # texts of the description, by what they take the place of
 
     def start(self, display):
         folder = self.out / self.name.replace(" ", "_")
@@ -28,7 +29,11 @@ class Run:
         for name, content in self.folders.items():
             shutil.copytree(content, folder / name, dirs_exist_ok=True)
         os.link(self.program, folder / "game")  # a copy could still be open for writing in another start's child
-        (folder / "game.toml").write_text((self.source / "game.toml").read_text() + self.game)
+        description = (self.source / "game.toml").read_text() + self.game
+        for old, new in self.described.items():
+            assert old in description, old
+            description = description.replace(old, new, 1)
+        (folder / "game.toml").write_text(description)
         (folder / "settings.toml").write_text(self.settings)
         (folder / "script").write_text("\n".join(self.script) + "\n")
         environment = {name: value for name, value in os.environ.items()

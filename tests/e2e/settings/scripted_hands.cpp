@@ -3,19 +3,26 @@
 //   300 shot picture.png     a screenshot; frames count from the program's start
 //   400 forward 1            the lock of fast forward
 //   800 texts FILE           lists the game's texts that were seen and have no translation
+//   800 seen FILE            the displayed picture at the console's resolution, as wide as it was drawn
 //   900 quit
 // Any other line is one of the pads' script.
 #include "base/host_services.h"
+#include "base/png.h"
 #include "base/screenshots.h"
 #include "config/host_choices.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pump.h"
+#include "gpu/display.h"
 #include "gpu/display_aspect.h"
+#include "gpu/gpu.h"
+#include "gpu/renderer_backend.h"
+#include "gpu/widescreen.h"
 #include "guest_run/pad_script.h"
 #include "mods/translations/translations.h"
 
 #include <cstdlib>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -39,8 +46,8 @@ static std::vector<Step> read_script() {
         step.frame = strtoull(first.c_str(), nullptr, 10);
         step.a = (u32)atoi(step.word.c_str());
         words >> step.b;
-        if (first == "mod" || step.what == "shot" || step.what == "forward" || step.what == "texts" ||
-            step.what == "quit")
+        static const std::set<std::string> own = {"shot", "forward", "texts", "seen", "quit"};
+        if (first == "mod" || own.count(step.what))
             steps.push_back(step);
         else
             pads << line << "\n";
@@ -55,6 +62,23 @@ static void list_texts(const std::string& path) {
     static char text[1 << 20];
     xlate_command("todo", text, sizeof text);
     std::ofstream(path) << text << "\n";
+}
+
+// And says how many polygons and rectangles the game has shown so far.
+static void write_seen(const std::string& path) {
+    DisplayGeometry display;
+    get_display_geometry(&display);
+    std::vector<u32> pixels(1024 * 512);
+    u32 width = (u32)display.width, height = 0, first_row = (u32)display.y;
+    if (!widescreen_active() || !backend_call<&RendererBackend::read_wide_surface_rgba>(
+                                    pixels.data(), (int)pixels.size(), &width, &height, display.x)) {
+        active_backend->read_rgba(pixels.data(), display.width * 4, display.x, display.y, display.width,
+                                  display.height);
+        first_row = 0;
+    }
+    write_png(path, &pixels[first_row * width], width, (u32)display.height);
+    printf("frame %llu: %llu pieces shown\n", (unsigned long long)frame_number,
+           (unsigned long long)gpu_visible_primitives);
 }
 
 void start_real_mods() asm("__real__Z18mod_start_featuresv");
@@ -80,6 +104,7 @@ void play_by_script() {
         if (step.what == "shot") screenshot_request(step.word.c_str());
         if (step.what == "forward") fast_forward_on = step.word == "1", show_fast_forward();
         if (step.what == "texts") list_texts(step.word);
+        if (step.what == "seen") write_seen(step.word);
         if (step.what == "quit") end_program("end of the script");
     }
 }

@@ -1,0 +1,57 @@
+"""widescreen.py GAME_FOLDER SCRIPTED_GAME DISC OUT: the menu and the race on displays of 4:3, 16:9 and 21:9, drawn wider and
+squashed by a fixed ratio, in software and with OpenGL. The wider race must show more than the console's, and that unchanged
+in its middle. Pictures stay in OUT."""
+import concurrent.futures
+import re
+import shutil
+import sys
+
+from game_window import Display
+from scripted_game import Run, picture, prepare
+
+SCRIPT = ["100 shot menu.png", "104 forward 1", "250 1 cross", "260 1", "500 1 cross", "660 forward 0",
+          "700 seen before.png", "720 seen seen.png", "730 shot race.png", "734 quit"]
+FIXED = {"[widescreen]\n": "[widescreen]\nnative_wide = false\n"}
+out = prepare(sys.argv[1:])
+
+
+def play(aspect, mode, renderer="software"):
+    num, den = aspect.split(":")
+    name = f"{num}x{den}_{mode}" + ("_opengl" if renderer == "opengl" else "")
+    run = Run(name, script=[f"mod aspect {num} {den}", *SCRIPT], described=FIXED if mode == "fixed" else {},
+              settings=f"[video]\nrenderer = '{renderer}'\nwindow_width = 960\nantialiasing = false\n",
+              PSX_FAST_FORWARD_SPEED="max").play(display.name)
+    for part in "menu", "race", "seen":
+        shutil.copy(run.folder / f"{part}.png", out / f"{name}_{part}.png")
+    before, after = map(int, re.findall(r"(\d+) pieces shown", run.log))
+    run.pieces = (after - before) // 10  # the game draws every second frame
+    return run
+
+
+def bars(path):
+    """How much of the picture's width is black at its sides, from a row in the middle."""
+    width, height, rows = picture(path)
+    row = rows[height // 2]
+    return sum(not any(row[x:x + 3]) for x in range(0, 3 * width, 3)) / width
+
+
+with Display(1280, 960) as display, concurrent.futures.ThreadPoolExecutor(4) as pool:
+    cases = [("4:3", "wider"), ("16:9", "wider"), ("21:9", "wider"), ("16:9", "fixed"), ("21:9", "fixed"),
+             ("16:9", "wider", "opengl")]
+    runs = dict(zip(cases, pool.map(lambda case: play(*case), cases)))
+
+plain = runs["4:3", "wider"]
+width, height, console = picture(plain.folder / "seen.png")
+for case, run in runs.items():
+    wide, _, rows = picture(run.folder / "seen.png")
+    print(f"{' '.join(case):20} {wide} columns, {run.pieces} pieces in a picture, {run.pieces - plain.pieces} of them outside "
+          "the console's")
+    if case == ("4:3", "wider"):
+        continue
+    assert run.pieces > plain.pieces, "a wider display shows no more of the race"
+    assert bars(run.folder / "race.png") < 0.01, "the race doesn't fill the display"
+    assert bars(run.folder / "menu.png") > 0.2, "the menu is stretched"
+    if case[1] == "wider" and "opengl" not in case:
+        margin = (wide - width) // 2
+        assert margin == (width * int(case[0][:2]) // 12 - width) // 2, margin
+        assert [row[3 * margin:3 * (margin + width)] for row in rows] == console, "the console's picture has changed"
