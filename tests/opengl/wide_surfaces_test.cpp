@@ -1,0 +1,114 @@
+// Wide pictures of what the game displays: the margins hold what VRAM has no room for.
+#include "gpu/display_aspect.h"
+#include "gpu/opengl/pipeline.h"
+#include "gpu/opengl/presentation.h"
+#include "gpu/opengl/wide_surfaces.h"
+#include "opengl/opengl_fixture.h"
+
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+enum { KEY = 320, WIDTH = 426, MARGIN = 53, ROWS = 240 };
+
+static std::vector<u32> seen(int key = KEY, int scale = 1) {
+    std::vector<u32> pixels((size_t)(WIDTH * ROWS * scale * scale));
+    const int count = active_backend->read_wide_rgba(pixels.data(), WIDTH * scale * 4, key, 0, ROWS);
+    pixels.resize((size_t)count);
+    return pixels;
+}
+
+static void select_surface() {
+    gp0({0xE3000000 | KEY, 0xE4000000 | (ROWS - 1) << 10 | (KEY + 319)});
+    active_backend->set_wide_surface(WIDTH, MARGIN);
+    active_backend->select_wide_surface(KEY);
+    active_backend->fill_wide_rows(KEY, 0, ROWS, 0x1234);
+    gp0({0x02A08860, at(KEY, 0), at(320, ROWS)});
+}
+
+// All that a scene consists of, over the middle and both margins.
+static std::vector<u32> random_scene() {
+    std::mt19937 random(7);
+    const auto below = [&](u32 count) { return (u32)(random() % count); };
+    const auto place = [&] { return at(KEY - 90 + (int)(random() % 480), (int)(random() % 230)); };
+    select_surface();
+    gp0({0xA0000000, at(0, 256), at(64, 64)});
+    for (int i = 0; i < 64 * 32; i++) gpu_write_gp0((u32)random());
+    for (int i = 0; i < 300; i++) {
+        const u32 colour = (u32)random() & 0xFFFFFF, blending = below(2) << 25, xy = place();
+        gp0({0xE1000000 | 16 | below(4) << 5 | 2 << 7, 0xE6000000 | (i > 200 ? below(4) : 0)});
+        switch (random() % 4) {
+        case 0: gp0({0x60000000 | blending | colour, xy, at(30, 20)}); break;
+        case 1: gp0({0x64000000 | blending | colour, xy, 0, at(30, 20)}); break;
+        case 2: gp0({0x20000000 | blending | colour, xy, xy + at(40, 0), xy + at(0, 30)}); break;
+        case 3: gp0({0x40000000 | colour, xy, xy + at(25, 0)}); break;
+        }
+    }
+    return seen();
+}
+
+// Textures in a colour are multiplied more finely than the console does.
+static bool differs(u32 a, u32 b) {
+    for (const int shift : {0, 8, 16})
+        if (std::abs((int)(a >> shift & 255) - (int)(b >> shift & 255)) > 3 * 8) return true;
+    return false;
+}
+
+TEST_F(OpenGl, WidePicturesAreTheSoftwareRenderers) {
+    select_renderer_backend(0);
+    gpu_init();
+    const std::vector<u32> software = random_scene();
+    start();
+    const std::vector<u32> drawn = random_scene();
+    ASSERT_EQ(drawn.size(), (size_t)WIDTH * ROWS);
+    ASSERT_EQ(software.size(), drawn.size());
+    int margins = 0, middle = 0;
+    for (int i = 0; i < WIDTH * ROWS; i++) {
+        const int x = i % WIDTH;
+        (x < MARGIN || x >= WIDTH - MARGIN ? margins : middle) +=
+            differs(drawn[(size_t)i], software[(size_t)i]);
+    }
+    // One blend over the other, small differences grow.
+    EXPECT_LT(middle, 320 * ROWS / 33);
+    EXPECT_LT(margins, 2 * MARGIN * ROWS / 33);
+}
+
+TEST_F(OpenGl, WideSurfacesComeAndGoWithTheirKeys) {
+    start(2);
+    EXPECT_TRUE(seen(KEY, 2).empty());
+    select_surface();
+    EXPECT_EQ(seen(KEY, 2).size(), (size_t)WIDTH * ROWS * 4);
+    active_backend->fill_wide_margins(KEY, -4, 8, 0x001F, 2);
+    const std::vector<u32> pixels = seen(KEY, 2);
+    const auto pixel = [&](int x, int y) { return pixels[(size_t)(y * WIDTH * 2 + x)]; };
+    EXPECT_EQ(pixel(WIDTH * 2 - 1, 7), 0xFFFF0000u) << "rows 0 to 3, twice as fine";
+    EXPECT_NE(pixel(WIDTH * 2 - 1, 8), 0xFFFF0000u);
+    EXPECT_NE(pixel(0, 0), 0xFFFF0000u) << "only the right one";
+
+    for (const int key : {0, 640, 704}) active_backend->select_wide_surface(key);
+    EXPECT_TRUE(gl_wide_target);
+    active_backend->select_wide_surface(100);
+    EXPECT_FALSE(gl_wide_target) << "there are four";
+    EXPECT_TRUE(seen(100, 2).empty());
+    active_backend->set_wide_surface(WIDTH + 2, MARGIN + 1);
+    active_backend->select_wide_surface(100);
+    EXPECT_TRUE(gl_wide_target);
+    active_backend->set_wide_surface(0, 40);
+    EXPECT_FALSE(gl_wide_target);
+}
+
+TEST_F(OpenGl, PicturesWiderThanTheCardsTexturesStayAtFourByThree) {
+    start(2);
+    gl_max_texture_dim = 1024;
+    testing::internal::CaptureStdout();
+    active_backend->set_wide_surface(560, 120);
+    for (const int key : {0, 320}) active_backend->select_wide_surface(key);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "vantrel: GL native-wide surface 1120x1024 at 2x exceeds the GPU limit 1024; presenting 4:3\n");
+    EXPECT_FALSE(gl_wide_target);
+    i32 num = 21, den = 9;
+    EXPECT_TRUE(gl_limit_wide_aspect(320, &num, &den));
+    EXPECT_EQ(num * 480, den * 1022) << "511 columns";
+    num = 16, den = 9;
+    EXPECT_FALSE(gl_limit_wide_aspect(320, &num, &den));
+}
