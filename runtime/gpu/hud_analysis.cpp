@@ -21,7 +21,9 @@ static bool band_mode;
 
 struct Node {
     u32 address, words;
-    u64 hash;
+    i32 slot;       // of the ordering table, -1 before the first
+    i32 area_width; // of the drawing area by then; kept where a split screen is drawn wide
+    u64 hash;       // 0 = nobody has looked at its words
 };
 static Node nodes[NODES_MAX];
 static int node_count, next_node; // DMA comes to them in their order
@@ -93,6 +95,17 @@ static NodeWords read_node(u32 address, u32 count) {
     return node;
 }
 
+// Calls work(index, command, length) for each command of a node.
+template <typename Work> static void for_commands(const NodeWords& node, Work work) {
+    for (u32 at = 0; at < node.count;) {
+        const u32 command = node.words[at] >> 24;
+        const i32 length = gp0_command_length(command);
+        if (length <= 0 || command >> 5 == 5 || at + (u32)length > node.count) return;
+        work(at, command, (u32)length);
+        at += (u32)length;
+    }
+}
+
 // The node at an address, if the analysis still holds for it.
 static const Node* expected_node(u32 address, u32 words) {
     const std::span<const Node> known(nodes, (size_t)node_count);
@@ -111,7 +124,7 @@ void widescreen_recheck_display_list_node(u32 address, u32 words) {
     if (!hud.count) return;
     const Node* const node = expected_node(address, words);
     if (!node) return;
-    if (words && node->hash != hud_packet_hash(read_node(address, words).words, words))
+    if (node->hash && node->hash != hud_packet_hash(read_node(address, words).words, words))
         widescreen_drop_hud_analysis();
     next_node++;
 }
@@ -120,12 +133,6 @@ void widescreen_recheck_display_list_node(u32 address, u32 words) {
 
 struct Screen {
     i32 origin, width, height;
-};
-
-// What the list has set up so far.
-struct ListState {
-    i32 area_left = (i32)gpu.draw_area_x1, area_right = (i32)gpu.draw_area_x2;
-    i32 slot = -1, top_slot = -1;
 };
 
 static bool is_quad(u32 command) { return (command & 0xE8) == 0x28; }
@@ -143,7 +150,7 @@ static u32 item_key(const u32* command_words, const HudItem& item) {
     return key ? key : 1;
 }
 
-static void add_item(u32 source, const u32* command_words, u32 count, const ListState& list,
+static void add_item(const Node& node, u32 source, const u32* command_words, u32 count,
                      const Screen& screen) {
     HudItem item{};
     const u32 command = command_words[0] >> 24;
@@ -161,48 +168,69 @@ static void add_item(u32 source, const u32* command_words, u32 count, const List
     item.words = count;
     item.hash = hud_packet_hash(command_words, count);
     item.key = item_key(command_words, item);
-    item.slot = (i16)list.slot;
+    item.slot = (i16)node.slot;
     item.command = (u8)command;
-    item.whole_width = list.area_right - list.area_left + 1 >= screen.width;
+    item.whole_width = node.area_width >= screen.width;
     hud.items[hud.count++] = item;
 }
 
-static void parse_node(u32 address, const NodeWords& node, ListState& list, const Screen& screen) {
-    for (u32 at = 0; at < node.count;) {
-        const u32* const words = node.words + at;
-        const u32 command = words[0] >> 24;
-        const i32 length = gp0_command_length(command);
-        if (length <= 0 || command >> 5 == 5 || at + (u32)length > node.count) return;
-        if (command == 0xE3) list.area_left = (i32)(words[0] & 0x3FF);
-        if (command == 0xE4) list.area_right = (i32)(words[0] & 0x3FF);
-        if (list.slot >= 0 && command >= 0x20) {
-            list.top_slot = std::max(list.top_slot, list.slot);
-            if (command < 0x80)
-                add_item(enhancement_word_address(address + 4 + 4 * at), words, (u32)length, list, screen);
-        }
-        at += (u32)length;
-    }
-}
-
 // False: the list leads back to itself.
-static bool walk_list(u32 address, ListState& list, const Screen& screen) {
+static bool read_list(u32 address) {
+    i32 slot = -1, area_left = (i32)gpu.draw_area_x1, area_right = (i32)gpu.draw_area_x2;
     for (int i = 0; i < LONGEST_LIST; i++) {
         address = enhancement_word_address(address);
         const u32 header = list_word(address), count = header >> 24;
-        if (node_count == NODES_MAX) {
-            hud.counters.over_the_cap++;
-        } else if (count) {
+        slot += count == 0; // the table's own nodes are empty
+        if (count && widescreen_native_wide) {
             const NodeWords node = read_node(address, count);
-            nodes[node_count++] = {address, count, hud_packet_hash(node.words, count)};
-            parse_node(address, node, list, screen);
-        } else {
-            nodes[node_count++] = {address, 0, 0};
-            list.slot++; // the table's own nodes are empty
+            for_commands(node, [&](u32 at, u32 command, u32) {
+                if (command == 0xE3) area_left = (i32)(node.words[at] & 0x3FF);
+                if (command == 0xE4) area_right = (i32)(node.words[at] & 0x3FF);
+            });
         }
+        if (node_count < NODES_MAX)
+            nodes[node_count++] = {address, count, slot, area_right - area_left + 1, 0};
+        else
+            hud.counters.over_the_cap++;
         address = header & LIST_END;
         if (address == LIST_END) return true;
     }
     return false;
+}
+
+// The nodes of one slot follow each other.
+struct Slot {
+    int begin, end;
+};
+static Slot slot_before(int end) {
+    int begin = end;
+    while (begin > 0 && nodes[begin - 1].slot == nodes[end - 1].slot) begin--;
+    return {begin, end};
+}
+
+// Adds the pieces of a slot; answers whether it draws anything at all.
+static bool find_pieces(const Slot& slot, const Screen& screen) {
+    bool draws = false;
+    for (int i = slot.begin; i < slot.end; i++) {
+        if (!nodes[i].words) continue;
+        const u32 address = nodes[i].address;
+        const NodeWords node = read_node(address, nodes[i].words);
+        for_commands(node, [&](u32 at, u32 command, u32 length) {
+            draws = draws || command >= 0x20;
+            if (command >= 0x20 && command < 0x80)
+                add_item(nodes[i], enhancement_word_address(address + 4 + 4 * at), node.words + at, length,
+                         screen);
+        });
+    }
+    return draws;
+}
+
+// Their words must not change any more.
+static void guard_words(const Slot& slot) {
+    for (int i = slot.begin; i < slot.end; i++)
+        if (nodes[i].words)
+            nodes[i].hash =
+                hud_packet_hash(read_node(nodes[i].address, nodes[i].words).words, nodes[i].words);
 }
 
 // Which slot holds the HUD: the nearest, and of the next one what lies behind its pieces.
@@ -221,36 +249,46 @@ static bool stands_behind(const HudItem& panel, const HudItem& piece, const Scre
     return small && meets(panel.x, panel.w, piece.x, piece.w) && gap < 5;
 }
 
-static void choose_rank(i32 top_slot, const Screen& screen) {
-    HudItem* const items = hud.items;
-    std::bitset<ITEMS_MAX> kept;
-    i32 next_slot = -1;
-    for (int i = 0; i < hud.count; i++) {
-        kept[i] = items[i].slot == top_slot;
-        if (!kept[i]) next_slot = std::max<i32>(next_slot, items[i].slot);
-    }
+// The first `in_front` pieces stand, of the others those that back a piece that stands.
+static void drop_what_stands_alone(int in_front, const Screen& screen) {
+    HudItem *const items = hud.items, *const end = items + hud.count;
+    HudItem* kept = items + in_front;
     const auto is_backing = [&](const HudItem& panel) {
-        for (int i = 0; i < hud.count; i++)
-            if (kept[i] && stands_behind(panel, items[i], screen)) return true;
-        return false;
+        return std::any_of(items, kept,
+                           [&](const HudItem& piece) { return stands_behind(panel, piece, screen); });
     };
-    for (bool found = true; found;) {
-        found = false;
-        for (int i = 0; i < hud.count; i++) {
-            if (kept[i] || items[i].slot != next_slot || !is_backing(items[i])) continue;
-            kept[i] = found = true;
-            hud.counters.backing_panels++;
-        }
+    for (HudItem* more = kept;; kept = more) {
+        more = std::stable_partition(kept, end, is_backing);
+        if (more == kept) break;
     }
-    int count = 0;
-    for (int i = 0; i < hud.count; i++) {
-        if (kept[i])
-            items[count++] = items[i];
-        else if (hud.counters.rank++ < DROPPED_MAX)
-            hud.dropped[hud.dropped_count++] = items[i];
+    hud.count = (int)(kept - items);
+    hud.counters.backing_panels = (u32)(hud.count - in_front);
+    hud.counters.rank = (u32)(end - kept);
+    hud.dropped_count = (int)std::min<i64>(end - kept, DROPPED_MAX);
+    std::copy_n(kept, hud.dropped_count, hud.dropped);
+    std::rotate(items, items + in_front, kept); // as they are drawn
+}
+
+// The HUD lies in the nearest slot that draws anything. Only panels behind its pieces may lie in the next one
+// that has pieces at all.
+static void find_hud(const Screen& screen) {
+    const auto slots_left = [](int end) { return end > 0 && nodes[end - 1].slot >= 0; };
+    Slot front{0, node_count};
+    for (int end = node_count; slots_left(end); end = front.begin) {
+        front = slot_before(end);
+        if (find_pieces(front, screen)) break;
+        front.end = front.begin;
     }
-    hud.count = count;
-    hud.rank = top_slot;
+    const int in_front = hud.count;
+    if (!in_front) return;
+    hud.rank = nodes[front.begin].slot;
+    guard_words(front);
+    for (Slot behind = front; slots_left(behind.begin) && hud.count == in_front;) {
+        behind = slot_before(behind.begin);
+        find_pieces(behind, screen);
+        if (hud.count > in_front) guard_words(behind);
+    }
+    drop_what_stands_alone(in_front, screen);
 }
 
 // In a split screen that is drawn wide, panels in the middle belong to both players.
@@ -280,9 +318,8 @@ void widescreen_analyse_display_list(u32 start) {
     if (!widescreen_hud_squash || widescreen_ratio_num == widescreen_ratio_den || widescreen_is_2d_screen())
         return;
     const Screen screen = {widescreen_display_x_origin(), widescreen_base_width(), displayed_height()};
-    ListState list;
-    if (!walk_list(start, list, screen)) return reset();
-    choose_rank(list.top_slot, screen);
+    if (!read_list(start)) return reset();
+    find_hud(screen);
     hud.dense = hud.count >= 32 && !widescreen_activity_detect();
     hud_assign_anchors(hud.items, hud.count, screen.width, hud.dense, band_mode);
     for (int i = 0; i < hud.count; i++) {

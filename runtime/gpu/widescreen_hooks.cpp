@@ -226,8 +226,9 @@ int gpu_upright_box(const u32* words, PacketBox* box) {
 
 // Whether the packet is a piece of the HUD, and which column that keeps its distance to.
 static bool hud_centre(const PacketBox& box, int* centre) {
-    return widescreen_hud_squash && box.w > 0 && !nw_packet_tagged() && !is_background(box) &&
-           gpu_hud_squash_centre(centre);
+    if (!widescreen_hud_squash || gpu_packet_source == -1 || !widescreen_hud_item(gpu_packet_address()))
+        return false; // most packets
+    return box.w > 0 && !nw_packet_tagged() && !is_background(box) && gpu_hud_squash_centre(centre);
 }
 
 int gpu_is_hud_piece() {
