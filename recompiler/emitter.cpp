@@ -22,15 +22,12 @@ std::string Emitter::exit_text() const { return game() ? "return;" : "exit_funct
 
 void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
 
-// What begin_store_group found out last.
-static const char* const STORES_TOGETHER = "int together __attribute__((unused)) = 0;";
-
 std::string Emitter::function(const Function& function) {
     current = &function;
     out = format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
+    if (options.straight_code) line("STRAIGHT_CODE");
     const std::string key = format("0x{:08X}", code.key(function.entry));
     if (game()) {
-        line(STORES_TOGETHER);
         resume_switch();
         line(format("current_function_pc = {};", key));
         function_hook(function.entry);
@@ -64,7 +61,7 @@ void Emitter::body() {
         const bool label = current->has_label(pc);
         if (label) out += format("L_{:08X}:\n", pc);
         if ((label || pc == current->entry) && begins_straight(pc)) straight_stretch(pc);
-        if (general_entries.count(pc)) out += format("G_{:08X}:\n", pc);
+        if (general_entries.count(pc)) out += format("G_{:08X}: MAYBE_UNUSED;\n", pc);
         const Instruction i = decode(code.word(pc));
         patch_guard(pc);
         if (options.form == CodeForm::game && (label || pc == current->entry)) block_gate(pc);
@@ -283,9 +280,11 @@ void Emitter::transfer(const Instruction& i, u32 pc) {
         line("if (taken) {");
         const u32 target = i.target(pc);
         if (game() && target <= pc && target >= current->entry && current->has_label(target) &&
-            only_waits(target, pc)) {
+            wait_loop(target, pc).waits) {
+            const Wait loop = wait_loop(target, pc);
             line(format("poll_at(ctx, 0x{:08X});", target));
-            line(format("if (plain_timing) pass_known_rounds(ctx, 0x{:08X});", target));
+            line(format("if (plain_timing) pass_known_rounds(ctx, 0x{:08X}, {}, {});", target, loop.counter,
+                        loop.until));
             line(format("goto L_{:08X};", target));
         } else {
             edge(target);

@@ -56,6 +56,12 @@ std::string computed(const Instruction& i) {
     }
 }
 
+bool only_computes(const Instruction& i) {
+    return i.valid() && !i.transfers() &&
+           ((i.op >= Op::sll && i.op <= Op::srav) || (i.op >= Op::add && i.op <= Op::sltu) ||
+            (i.op >= Op::addi && i.op <= Op::lui));
+}
+
 u32 destination(const Instruction& i) { return i.word >> 26 ? i.rt() : i.rd(); }
 
 std::string plain_condition(const Instruction& i) {

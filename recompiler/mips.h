@@ -99,6 +99,7 @@ struct Instruction {
         return conditional_branch() || jump_to_register() || op == Op::j || op == Op::jal;
     }
     bool links() const;
+    bool plain_store() const { return op == Op::sb || op == Op::sh || op == Op::sw; }
     bool always_taken() const; // a branch on a register and itself, or on zero
     bool load() const { return op >= Op::lb && op <= Op::lwr; } // into a general register
     bool store() const { return op >= Op::sb && op <= Op::swr; }

@@ -49,6 +49,14 @@ void icache_tags_discard() {
 
 static u32* icache_line(u32 address) { return &icache_tags[(address & 0xFF0) / 4]; }
 
+u32 icache_fill(u32 pc) {
+    u32* const line = icache_line(pc);
+    const u32 first = pc >> 2 & 3;
+    for (u32 word = 0; word < 4; word++)
+        line[word] = (pc & ~15u) + 4 * word + (word < first ? TAG_MISSING : 0);
+    return 7 - first;
+}
+
 void psx_icache_fetch(CpuContext* ctx, u32 pc) {
     if (icache_enabled < 0) icache_reset();
     if (!icache_enabled || (shadow_replay_active && snapshot_state != SNAPSHOT_IN_USE)) return;
@@ -59,11 +67,7 @@ void psx_icache_fetch(CpuContext* ctx, u32 pc) {
         charge_cycles(4);
         return;
     }
-    u32* const line = icache_line(pc);
-    const u32 first = pc >> 2 & 3; // the line is filled from the missing word on
-    for (u32 word = 0; word < 4; word++)
-        line[word] = (pc & ~15u) + 4 * word + (word < first ? TAG_MISSING : 0);
-    charge_cycles(7 - first);
+    charge_cycles(icache_fill(pc));
 }
 
 void psx_icache_fetch_call(CpuContext* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }

@@ -11,6 +11,7 @@ extern u32 icache_tags[ICACHE_WORDS]; // a word is cached when its tag is the fe
 extern i32 icache_enabled;            // -1 until PSX_ICACHE is read
 
 void psx_icache_fetch(CpuContext* ctx, u32 pc);
+u32 icache_fill(u32 pc); // fetches the line from that word on; how many cycles it takes
 void psx_icache_fetch_call(CpuContext* ctx, u32 pc);
 void psx_icache_fetch_abi(CpuContext* ctx, u32 pc);
 void icache_reset(void);

@@ -159,7 +159,7 @@ void note_direct_entry(const GameEntryRecord* entry) {
 void call_directly(CpuContext* ctx, u32 stop) {
     const GameEntryRecord* const* const places = direct.places.data();
     const u32 start = direct.start, words = (u32)direct.places.size();
-    while (cycle_counter < direct_limit && !pending_cycles) {
+    while (cycle_counter < direct_limit) {
         const u32 pc = ctx->resume_pc, sp = ctx->gpr[29], word = std::rotr(pc - start, 2);
         const GameEntryRecord* const entry = word < words && pc != stop ? places[word] : nullptr;
         if (!entry || (sp ^ last_function_sp) > 0xFFFF) return;

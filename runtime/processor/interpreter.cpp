@@ -277,7 +277,7 @@ static int write_cop0(Step step) {
         cop0[n] = (cop0[n] & ~(u32)CAUSE_SOFTWARE) | (value & CAUSE_SOFTWARE);
     else
         cop0[n] = value;
-    end_quiet_time();
+    refresh_plain_timing();
     if (n != COP0_SR && n != COP0_CAUSE) return 0;
     if (!(cop0[COP0_SR] & SR_IEC) || !(cop0[COP0_CAUSE] & cop0[COP0_SR] & CAUSE_SOFTWARE)) return 0;
     if (slot_branch_pc) return 0; // the branch polls at its target

@@ -159,6 +159,7 @@ struct InterruptedHost {
     u32 resume, resume_site;
     HostNesting nesting;
     jmp_buf return_point;
+    u32 quiet_polls; // a handler's don't count
 };
 
 bool clear_resume_in_handlers() {
@@ -173,6 +174,7 @@ void suspend_host(InterruptedHost* host) {
     host->resume_site = dirty_resume_site;
     host->nesting = host_nesting_leave();
     memcpy(host->return_point, checkpoint_jmp, sizeof(jmp_buf));
+    host->quiet_polls = fast_m;
     exception_fiber = current_fiber;
     exception_switch_back = 0;
     if (clear_resume_in_handlers()) dirty_resume = dirty_resume_site = 0;
@@ -186,6 +188,7 @@ void resume_host(const InterruptedHost* host) {
         dirty_resume_site = host->resume_site;
     }
     host_nesting_enter(&host->nesting);
+    fast_m = host->quiet_polls;
     memcpy(checkpoint_jmp, host->return_point, sizeof(jmp_buf));
 }
 

@@ -11,6 +11,7 @@
 #include "processor/power_on.h"
 #include "processor/precise_slices.h"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstring>
 #include <fmt/format.h>
@@ -193,6 +194,13 @@ void randomise(CpuContext* ctx, std::mt19937& random) {
     ctx->hilo_ready_cycle = 1000 + random() % 20;
 }
 
+// Other code has taken some of the cache's lines, or all.
+void forget_lines(std::mt19937& random) {
+    if (random() % 4 == 0) return icache_reset();
+    for (u32 line = 0; line < ICACHE_WORDS; line += 4)
+        if (random() % 4 == 0) std::fill_n(icache_tags + line, 4, 1);
+}
+
 std::string difference(const Transfer& compiled, const Transfer& interpreted) {
     std::string text;
     const auto differs = [&](const std::string& what, u64 a, u64 b) {
@@ -219,7 +227,7 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     static CpuContext start, ctx;
     running_code = &code;
     randomise(&start, random);
-    if (random() % 2) icache_reset();
+    forget_lines(random);
     u32 tags[ICACHE_WORDS];
     memcpy(tags, icache_tags, sizeof tags);
 
@@ -260,7 +268,10 @@ u32 readable(u32 address) {
     return run && (address & 0x1FFFFFFF) < RAM_BYTES_MAX ? address & 0x1FFFFFFF : address;
 }
 
-u32 device_answer(u32 address) { return (u32)mix(address, psx_current_cycle()); }
+u32 device_answer(u32 address) {
+    io_access_count++; // changes with time: no round of a loop is like another
+    return (u32)mix(address, psx_current_cycle());
+}
 
 } // namespace side_by_side
 

@@ -28,20 +28,24 @@ void refresh_plain_timing(void) {
         conservative_event_step || shadow_replay_active || in_event_processing || precise_slice_enabled;
     const int watched =
         shadow_state || datashard_recording || external_cycle_accumulator || idle_skip_enabled();
-    plain_stores =
-        !thread_trace_enabled && !store_value_armed && (!current_ctx || current_ctx->write32 == psx_write32);
-    plain_timing = timing && !stepped && !watched && !exception_state && !switch_pending;
+    plain_stores = !thread_trace_enabled && !store_value_armed &&
+                   (!current_ctx || (current_ctx->write32 == psx_write32 &&
+                                     !(current_ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE)));
+    plain_timing = timing && !stepped && !watched && !switch_pending;
     end_quiet_time();
 }
 
-// Cause shows every interrupt that waits.
+// Cause shows every interrupt that waits. Handlers aren't interrupted before they allow it.
+static int interrupts_quiet(const CpuContext* ctx) {
+    return exception_state ? !(ctx->cop0[COP0_SR] & SR_IEC)
+                           : !(ctx->cop0[COP0_CAUSE] & (CAUSE_IP2 | CAUSE_SOFTWARE));
+}
+
 int psx_quiet_poll(const CpuContext* ctx, u32 spent) {
     enum { SPARE_POLLS = 64 }; // code polls less than once a cycle, but for short rows
     const u64 now = cycle_counter + spent;
     const u32 until_service = QUIET_POLLS - 1 - fast_m % QUIET_POLLS;
-    if (!plain_timing || now >= next_event_deadline || !until_service ||
-        ctx->cop0[COP0_CAUSE] & (CAUSE_IP2 | CAUSE_SOFTWARE))
-        return 0;
+    if (!plain_timing || now >= next_event_deadline || !until_service || !interrupts_quiet(ctx)) return 0;
     fast_m++;
     cycle_counter = now;
     if (until_service > SPARE_POLLS) {

@@ -31,7 +31,7 @@ SUPPORT_ROUTINE void exit_function(void) { end_generated_code(); }
 SUPPORT_ROUTINE void poll(CpuContext* ctx) { psx_checkpoint(ctx); }
 
 SUPPORT_ROUTINE void begin_dispatch(void) { refresh_plain_timing(); }
-SUPPORT_ROUTINE void interrupts_changed(void) { end_quiet_time(); }
+SUPPORT_ROUTINE void interrupts_changed(void) { refresh_plain_timing(); }
 
 FORM_ROUTINE void hilo_busy(CpuContext* ctx, u32 cycles) {
     flush_cycles();

@@ -1,0 +1,156 @@
+// The third form, of innermost loops without calls: the guest's registers stand in variables of the host, and
+// whether the code is in the cache and no device is due is asked once a round. Whatever is unusual leaves the
+// loop (X_ label), puts everything back and goes on in one of the other forms.
+#include "emitter.h"
+#include "emitter_text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <regex>
+
+using fmt::format;
+
+namespace {
+
+constexpr u32 cache_line = 16;
+constexpr u32 loop_max = 96; // instructions
+constexpr u32 slowest_load = 8, longest_wait = 38;
+
+bool fits(const Instruction& i) {
+    const bool merges_into_memory = i.op == Op::swl || i.op == Op::swr;
+    const bool coprocessor = i.word >> 28 == 4 || i.op == Op::lwc2 || i.op == Op::swc2;
+    return i.valid() && !coprocessor && !merges_into_memory && !i.links() && !i.jump_to_register();
+}
+
+void remove_all(std::string& text, const std::string& part) {
+    for (size_t at = 0; (at = text.find(part, at)) != std::string::npos;) text.erase(at, part.size());
+}
+
+} // namespace
+
+// Behind the last branch back to `start`; 0 = no such loop.
+u32 Emitter::loop_end(u32 start) const {
+    u32 end = 0;
+    for (u32 pc = start; pc < start + 4 * loop_max && pc < current->end; pc += 4) {
+        const bool slot = pc > start && decode(code.word(pc - 4)).transfers();
+        const Instruction i = decode(code.word(pc));
+        if ((!slot && !found.code.count(pc)) || !fits(i) || !runs_unhooked(i, pc) ||
+            options.widescreen_sites.count(physical(pc)))
+            break;
+        if (!i.transfers()) continue;
+        const u32 target = i.target(pc);
+        if (target == start) end = pc + 8;
+        if (target > start && target <= pc) break; // a loop inside
+    }
+    return end && !wait_loop(start, end - 8).waits ? end : 0;
+}
+
+// The first word of each line that every round runs through.
+std::set<u32> Emitter::loop_lines(u32 start, u32 end) const {
+    std::set<u32> lines;
+    u32 jumped_over = start;
+    for (u32 pc = start; pc < end; pc += 4) {
+        if (pc >= jumped_over) lines.insert(std::max(start, pc & ~(cache_line - 1)));
+        const Instruction i = decode(code.word(pc));
+        if (i.transfers() && i.target(pc) > pc && i.target(pc) < end)
+            jumped_over = std::max(jumped_over, i.target(pc));
+        if (i.transfers()) lines.insert(std::max(start, (pc + 4) & ~(cache_line - 1)));
+    }
+    return lines;
+}
+
+u32 Emitter::longest_round(u32 start, u32 end) const {
+    u32 cycles = 0;
+    for (u32 pc = start; pc < end; pc += 4) {
+        const Instruction i = decode(code.word(pc));
+        cycles += i.load() ? slowest_load : i.op == Op::mfhi || i.op == Op::mflo ? longest_wait : 1;
+    }
+    return cycles;
+}
+
+// Stands before the stretch that begins at `start`.
+void Emitter::hot_loop(u32 start) {
+    const u32 end = loop_end(start);
+    if (!end) return;
+    HotLoop loop{start, end, loop_lines(start, end), {start}, {}, false, false};
+    std::string before = std::move(out);
+    out.clear();
+    hot = &loop;
+    std::set<u32> written;
+    for (auto block = loop.blocks.begin(); block != loop.blocks.end(); block = loop.blocks.upper_bound(0)) {
+        const u32 pc = *block;
+        loop.blocks.erase(block);
+        if (!written.insert(pc).second) continue;
+        out += format("H_{:08X}_{:08X}:\n", start, pc); // loops may overlap
+        if (pc == start)
+            line(format("if (UNLIKELY(t >= room)) {}", loop_exit(format("goto S_{:08X};", start))));
+        Straight at{pc, {}};
+        if (pc != start) straight_line(at, pc);
+        straight_body(at);
+    }
+    hot = nullptr;
+    std::string body = std::move(out);
+    out = std::move(before);
+    if (!loop.behind_loads) {
+        remove_all(body, "    behind = 0;\n");
+        remove_all(body, " - 2 * behind");
+    }
+    if (loop.closed) write_hot_loop(loop, body);
+}
+
+void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
+    u32 changed = 0;
+    for (u32 pc = loop.start; pc < loop.end; pc += 4) changed |= decode(code.word(pc)).registers_written();
+    const u32 longest = longest_round(loop.start, loop.end);
+    std::string condition = format("plain_stores && cycle_counter + {} < quiet_limit", longest);
+    if (!loop.behind_loads) condition += " && !behind";
+    for (const u32 pc : loop.lines) condition += format(" && in_icache(0x{:08X})", pc);
+    line(format("if (LIKELY({})) {{", condition));
+    line(format("const i32 room = (i32)(quiet_limit - cycle_counter) - {};", longest));
+    line("i32 t = 0, shader = -1;");
+    line("u32 polls = 0, leave;");
+    for (u32 n = 1; n < 32; n++)
+        if (body.find(format("R({})", n)) != std::string::npos) line(format("u32 r{0} = R({0});", n));
+    static const std::regex registers("R\\((\\d+)\\)");
+    out += std::regex_replace(body, registers, "r$1");
+    out += format("X_{:08X}:\n", loop.start);
+    for (u32 n = 1; n < 32; n++)
+        if (changed >> n & 1) line(format("R({0}) = r{0};", n));
+    line("if (shader >= 0) loads_over(ctx, (u32)shader);");
+    line("cycle_counter += t;");
+    line("fast_m += polls;");
+    line("switch (leave) {");
+    for (size_t n = 0; n < loop.exits.size(); n++)
+        line(format("{}: {}", n + 1 < loop.exits.size() ? format("case {}", n) : "default", loop.exits[n]));
+    line("}");
+    line("}");
+    out += format("S_{:08X}: MAYBE_UNUSED;\n", loop.start);
+}
+
+// Leaves the loop; `text` then goes on from there.
+std::string Emitter::loop_exit(const std::string& text) {
+    const auto known = std::ranges::find(hot->exits, text);
+    const size_t number = known - hot->exits.begin();
+    if (known == hot->exits.end()) hot->exits.push_back(text);
+    return format("{{ leave = {}; goto X_{:08X}; }}", number, hot->start);
+}
+
+// True when the edge stays in the loop and was written.
+bool Emitter::hot_edge(const Straight& at, u32 target) {
+    if (target < hot->start || target >= hot->end || !current->has_label(target)) return false;
+    const ShadowedEdge edge = edge_in_shadow(at.loads, target);
+    const auto in_loop = [&](u32 pc) {
+        return hot->lines.count(std::max(hot->start, pc & ~(cache_line - 1)));
+    };
+    if (!edge.known || (!at.loads.idle() && !std::ranges::all_of(edge.lines, in_loop))) return false;
+    line(format("t += {}; polls++;", at.spent));
+    if (at.shader >= 0) line(format("shader = {};", at.shader));
+    if (edge.saved) line(format("if (!cut) t -= {};", edge.saved));
+    if (edge.behind_load) line("t -= 2;");
+    if (decode(code.word(target)).load()) line(format("behind = {};", (int)edge.behind_load));
+    line(format("goto H_{:08X}_{:08X};", hot->start, target));
+    hot->blocks.insert(target);
+    hot->behind_loads |= edge.behind_load;
+    hot->closed |= target == hot->start;
+    return true;
+}
