@@ -3,6 +3,10 @@
 #include "base/checksums.h"
 #include "base/replace_file.h"
 #include "updates/install_archive.h"
+#include "updates/release_download.h"
+#include "updates/releases.h"
+#include "updates/versions.h"
+#include "work/download.h"
 #include "work/files.h"
 #include "work/own_file.h"
 
@@ -53,11 +57,29 @@ static std::string RepairText(const std::string& version, size_t missing) {
                 : " are missing or damaged, and its release does not have them.");
 }
 
-static std::string Repair(Task& task, const UpdaterConfig& config, const FetchArchive& fetch,
-                          const FileList& list, const std::vector<std::string>& paths,
-                          FilesCheckResult& result) {
+static std::string FindInstalledRelease(Task& task, const UpdaterConfig& config, Release* release) {
+    const std::string& version = config.current_version;
+    const bool is_beta = !config.beta_repo.empty() && IsPrereleaseVersion(version);
+    const std::string& repo = is_beta ? config.beta_repo : config.repo;
+    const std::string missing = "Could not find the release of version " + version + ".";
+    if (repo.empty()) return missing;
+    std::string body;
+    const std::string address =
+        config.api_base + "/repos/" + repo + "/releases/tags/" + config.tag_prefix + version;
+    const std::string failure = Download(address, body, &task);
+    if (!failure.empty()) return failure;
+    const auto found = ParseReleases(body, config.asset_pattern, config.tag_prefix, true);
+    if (!found || CompareVersions(found->version, version) != 0) return missing;
+    *release = *found;
+    return "";
+}
+
+static std::string Repair(Task& task, const UpdaterConfig& config, const FileList& list,
+                          const std::vector<std::string>& paths, FilesCheckResult& result) {
+    Release release;
     fs::path archive, root;
-    std::string failure = fetch(task, config.current_version, &archive);
+    std::string failure = FindInstalledRelease(task, config, &release);
+    if (failure.empty()) failure = DownloadUpdateArchive(task, config, release, &archive);
     if (failure.empty()) failure = UnpackUpdateArchive(task, config, archive, &root);
     if (!failure.empty()) return failure;
     if (task.cancel) return "Cancelled.";
@@ -82,8 +104,8 @@ static size_t Retire(const UpdaterConfig& config, const FileList& list, KeepList
         .size();
 }
 
-static std::string CheckListed(Task& task, const UpdaterConfig& config, const FetchArchive& fetch,
-                               const FileList& list, FilesCheckResult& result) {
+static std::string CheckListed(Task& task, const UpdaterConfig& config, const FileList& list,
+                               FilesCheckResult& result) {
     RemoveUpdateLeftovers(config);
     const KeepList keep = UpdateKeepList(config);
     result.retired = (uint32_t)Retire(config, list, keep);
@@ -96,17 +118,14 @@ static std::string CheckListed(Task& task, const UpdaterConfig& config, const Fe
                changed[0]);
     if (!CanWrite(config.install_dir))
         return "The game folder is read only, so missing files cannot be fetched.";
-    std::string failure = MakeUpdateWorkDir(config);
-    if (!failure.empty()) return failure;
-    failure = Repair(task, config, fetch, list, changed, result);
+    const std::string failure = Repair(task, config, list, changed, result);
     const fs::path work = AbsolutePath(UpdateWorkDir(config));
     std::error_code ignored;
     fs::remove_all(failure.empty() ? work : work / "files", ignored);
     return failure;
 }
 
-std::string CheckProgramFiles(Task& task, const UpdaterConfig& config, const FetchArchive& fetch,
-                              FilesCheckResult* result) {
+std::string CheckProgramFiles(Task& task, const UpdaterConfig& config, FilesCheckResult* result) {
     FilesCheckResult outcome;
     if (result) *result = outcome;
     task.SetStatus("Checking the game's own files");
@@ -120,15 +139,21 @@ std::string CheckProgramFiles(Task& task, const UpdaterConfig& config, const Fet
         config.Log("files check: " + config.files_list + ": " + error);
         return "The update's file list is damaged, so nothing was changed.";
     }
-    if (list->version != config.current_version) {
+    if (CompareVersions(list->version, config.current_version) != 0) {
         config.Log("files check: the list is for version " + list->version + ", this is " +
                    config.current_version + ": skipped");
         return "";
     }
-    const std::string failure = CheckListed(task, config, fetch, *list, outcome);
+    const std::string failure = CheckListed(task, config, *list, outcome);
     if (failure.empty()) WriteFilesCheckStamp(config, stamp);
     if (result) *result = outcome;
     return failure;
+}
+
+void StartProgramFilesCheck(UpdatesState& state, const UpdaterConfig& config) {
+    state.files_task.Start("Checking the game's own files", [&state, config](Task& task) {
+        return CheckProgramFiles(task, config, &state.files_check);
+    });
 }
 
 } // namespace cvf

@@ -2,7 +2,6 @@
 
 #include "updates/install_archive.h"
 #include "updates/release_download.h"
-#include "work/files.h"
 #include "work/own_file.h"
 
 #include "base/replace_file.h"
@@ -36,14 +35,9 @@ static std::string InstallAppImage(Task& task, const UpdaterConfig& config, cons
 
 static std::string InstallArchive(Task& task, const UpdaterConfig& config, const Release& release,
                                   InstallResult& result) {
-    std::string failure = MakeUpdateWorkDir(config);
+    fs::path archive;
+    const std::string failure = DownloadUpdateArchive(task, config, release, &archive);
     if (!failure.empty()) return failure;
-    const fs::path archive = fs::path(AbsolutePath(UpdateWorkDir(config))) / "update.zip";
-    std::string bytes;
-    failure = DownloadReleaseAsset(task, config, release, archive, &bytes);
-    if (!failure.empty()) return failure;
-    if (!replace_file(archive, bytes).empty()) return "Could not save the download. Is the disk full?";
-    std::string().swap(bytes);
     return InstallUpdateArchive(task, config, release.version, archive, &result);
 }
 

@@ -1,9 +1,11 @@
 #include "updates/release_download.h"
 
+#include "updates/install_archive.h"
 #include "work/download.h"
 #include "work/files.h"
 
 #include "base/checksums.h"
+#include "base/replace_file.h"
 
 #include <fstream>
 #include <iterator>
@@ -96,6 +98,17 @@ std::string DownloadReleaseAsset(Task& task, const UpdaterConfig& config, const 
     task.done = 0;
     task.total = -1;
     return CheckDownload(config, release, digest, *bytes);
+}
+
+std::string DownloadUpdateArchive(Task& task, const UpdaterConfig& config, const Release& release,
+                                  std::filesystem::path* archive) {
+    std::string failure = MakeUpdateWorkDir(config);
+    if (!failure.empty()) return failure;
+    *archive = std::filesystem::path(AbsolutePath(UpdateWorkDir(config))) / "update.zip";
+    std::string bytes;
+    failure = DownloadReleaseAsset(task, config, release, *archive, &bytes);
+    if (!failure.empty()) return failure;
+    return replace_file(*archive, bytes).empty() ? "" : "Could not save the download. Is the disk full?";
 }
 
 } // namespace cvf

@@ -14,6 +14,11 @@ inline constexpr char failed_check_text[] =
 std::string DownloadReleaseAsset(Task& task, const UpdaterConfig& config, const Release& release,
                                  const std::filesystem::path& earlier, std::string* bytes);
 
+// The same for an archive, which then lies in the work folder; what an earlier try has left there is used
+// again.
+std::string DownloadUpdateArchive(Task& task, const UpdaterConfig& config, const Release& release,
+                                  std::filesystem::path* archive);
+
 // In the lines of sha256sum; lower case, empty when there is none for that name.
 std::string FindSha256InSums(const std::string& sums, const std::string& name);
 

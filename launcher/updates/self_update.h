@@ -35,6 +35,13 @@ struct InstallResult {
     uint32_t retired = 0;
 };
 
+struct FilesCheckResult {
+    bool repaired = false;
+    std::string message;
+    uint32_t installed = 0; // files put back
+    uint32_t retired = 0;
+};
+
 struct UpdatesState {
     UpdateCheckResult check; // written by the task until it has ended, as is `install`
     InstallResult install;
@@ -44,6 +51,9 @@ struct UpdatesState {
     bool installed = false; // counts from the next start on
     bool restart_refused = false;
     Task task;
+
+    FilesCheckResult files_check;
+    Task files_task;
 
     bool UpdateAvailable() const;
 };

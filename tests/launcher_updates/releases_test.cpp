@@ -1,5 +1,6 @@
 // Versions, lists of releases, and updates from servers that are good, broken or hostile.
 #include "support/temp_folder.h"
+#include "support/web_server.h"
 #include "updates/install_release.h"
 #include "updates/release_download.h"
 #include "updates/releases.h"
@@ -10,11 +11,7 @@
 #include <csignal>
 #include <functional>
 #include <gtest/gtest.h>
-#include <map>
-#include <netinet/in.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 using namespace cvf;
@@ -99,62 +96,11 @@ TEST(Releases, DigestIsFoundByTheWholeName) {
     EXPECT_EQ(FindSha256InSums(std::string(64, 'g') + "  game", "game"), "");
 }
 
-// Sends what is kept for a path, its first lines included.
-class Server {
-  public:
-    std::map<std::string, std::string> answers; // exchanged only while nobody asks
-    std::string address;
-
-    Server() {
-        sockaddr_in place = {};
-        place.sin_family = AF_INET;
-        place.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof place;
-        if (bind(listener, (sockaddr*)&place, size) || listen(listener, 8) ||
-            getsockname(listener, (sockaddr*)&place, &size))
-            throw std::runtime_error("no port");
-        address = "http://127.0.0.1:" + std::to_string(ntohs(place.sin_port));
-        thread = std::thread([this] {
-            for (int client; (client = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC)) >= 0; close(client))
-                Answer(client);
-        });
-    }
-    ~Server() {
-        shutdown(listener, SHUT_RDWR);
-        thread.join();
-        close(listener);
-    }
-
-  private:
-    void Answer(int client) const {
-        std::string request;
-        char piece[1000];
-        for (ssize_t got; request.find("\r\n\r\n") == request.npos; request.append(piece, (size_t)got))
-            if ((got = recv(client, piece, sizeof piece, 0)) <= 0) return;
-        const size_t start = request.find('/');
-        const auto found = answers.find(request.substr(start, request.find_first_of("? ", start) - start));
-        const std::string answer =
-            found == answers.end() ? "HTTP/1.0 404 Missing\r\nContent-Length: 0\r\n\r\n" : found->second;
-        for (size_t sent = 0; sent < answer.size();) {
-            const ssize_t more = send(client, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
-            if (more <= 0) return;
-            sent += (size_t)more;
-        }
-    }
-
-    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    std::thread thread;
-};
-
-static std::string Page(const std::string& body, size_t missing = 0) {
-    return "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(body.size() + missing) + "\r\n\r\n" + body;
-}
-
 static const char list_path[] = "/repos/maker/game/releases";
 
 // A launcher that believes to run from an AppImage, and the release of a newer one.
 struct Player {
-    Server server;
+    WebServer server;
     TempFolder temp;
     UpdaterConfig config;
     const std::string name = "game-1.1-linux-x86_64.AppImage";

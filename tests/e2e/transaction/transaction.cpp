@@ -5,6 +5,7 @@
 
 #include "launcher_updates/disk_faults.h"
 #include "support/temp_folder.h"
+#include "support/web_server.h"
 
 #include <algorithm>
 #include <functional>
@@ -197,48 +198,68 @@ TEST(Transaction, LosesNothingWhenTheLauncherIsKilled) {
     EXPECT_GT(updated, 5);
 }
 
+// The server has the release of version 1.1 with that archive.
+static void Publish(WebServer& server, const fs::path& archive) {
+    const std::string sums = archive.string() + ".sums", start = R"({"tag_name":"v1.1","assets":[{"name":")";
+    ASSERT_EQ(Shell("cd '" + archive.parent_path().string() + "' && sha256sum " +
+                    archive.filename().string() + " >" + sums),
+              0);
+    const std::string between = R"(","browser_download_url":")" + server.address;
+    server.answers = {{"/repos/maker/game/releases/tags/v1.1",
+                       Page(start + archive.filename().string() + between +
+                            R"(/zip"},{"name":"SHA256SUMS.txt)" + between + R"(/sums"}]})")},
+                      {"/zip", Page(read_file(archive))},
+                      {"/sums", Page(read_file(sums))}};
+}
+
 TEST(Transaction, PutsBackWhatIsMissing) {
     Player player;
     player.Restore();
     ASSERT_EQ(player.Install(), "");
+    setenv("no_proxy", "*", 1);
+    WebServer server;
+    player.config.repo = "maker/game";
+    player.config.api_base = server.address;
+    player.config.asset_pattern = "*.zip";
     player.config.current_version = "1.1";
+    player.config.tag_prefix = "v";
     player.config.state_file = (player.temp.path / "state/checked").string();
-    int fetched = 0;
-    const FetchArchive fetch = [&](Task&, const std::string& version, fs::path* archive) {
-        EXPECT_EQ(version, "1.1");
-        fetched++;
-        *archive = player.archive;
-        return std::string();
+    UpdatesState state;
+    const FilesCheckResult& result = state.files_check;
+    const auto check = [&] {
+        std::string failure;
+        StartProgramFilesCheck(state, player.config);
+        while (state.files_task.TakeResult(&failure) == 0) usleep(1000);
+        return failure;
     };
-    Task task;
-    FilesCheckResult result;
-    const auto check = [&] { return CheckProgramFiles(task, player.config, fetch, &result); };
     fs::remove(player.folder / "data/tracks");
     write_file(player.folder / "game", "damaged");
+    EXPECT_EQ(check(), "The download failed. Check your internet connection and try again.");
+    Publish(server, player.archive);
     EXPECT_EQ(check(), "");
     EXPECT_TRUE(result.repaired);
     EXPECT_EQ(result.installed, 2u);
     EXPECT_EQ(result.message, "Every file of version 1.1 is in place again.");
     EXPECT_EQ(ReadTree(player.folder), player.after);
 
+    server.answers.clear();
     fs::remove(player.folder / "data/tracks"); // known to be whole until the list changes
     EXPECT_EQ(check(), "");
-    EXPECT_EQ(fetched, 1);
     fs::remove(player.config.state_file);
     ASSERT_EQ(Shell("cd '" + player.temp.path.string() +
                     "' && rm -f game-1.1/data/tracks && bsdtar --format zip -cf less.zip game-1.1"),
               0);
-    player.archive = player.temp.path / "less.zip";
+    Publish(server, player.temp.path / "less.zip");
     fs::remove(player.folder / "data/cars");
     EXPECT_EQ(check(), "");
     EXPECT_EQ(result.installed, 1u);
     EXPECT_EQ(result.message,
               "1 file of version 1.1 is missing or damaged, and its release does not have it.");
 
+    server.answers.clear();
     fs::remove(player.config.state_file);
     player.config.current_version = "1.2";
     EXPECT_EQ(check(), "");
-    EXPECT_EQ(fetched, 2);
 }
 
 TEST(Transaction, StartsTheNewVersionOfTheRunningProgram) {
