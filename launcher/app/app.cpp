@@ -186,11 +186,14 @@ void App::RemoveGame(int index) {
 
 // A new launcher brings new programs. Without "auto_update" they wait until the player wants to play.
 void App::UpdatePrograms() {
-    if (GameRunning() || !settings->GetBool("auto_update", true)) return;
+    if (GameRunning()) return;
+    const bool wanted = settings->GetBool("auto_update", true);
     for (int i = 0; i < GameCount(); i++) {
         const GameInfo& game = Catalog()[(size_t)i];
         const DiscVariant* disc = games[(size_t)i]->disc.variant;
-        if (disc && !JobRuns(i) && CompareGameProgram(game, *disc) != ProgramState::Current)
+        if (!disc || JobRuns(i)) continue;
+        SettleGameProgram(game, *disc);
+        if (wanted && CompareGameProgram(game, *disc) != ProgramState::Current)
             StartProgramUpdate(game, *disc, games[(size_t)i]->jobs);
     }
 }

@@ -1,90 +1,57 @@
 #include "install/game_program.h"
 
 #include "install/install_lock.h"
+#include "updates/install_archive.h"
+#include "updates/install_files.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
-#include "base/checksums.h"
-#include "base/replace_file.h"
-
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <map>
-#include <sstream>
 
 namespace cvf::hub {
 
 namespace fs = std::filesystem;
 
-static const char* const list_name = "/files.txt";
+static const char* const list_name = "files.txt";
 
-struct ListedFile {
-    std::string digest;
-    long long size;
-    bool operator==(const ListedFile&) const = default;
-};
-using FileTable = std::map<std::string, ListedFile>; // by path
+// The game's folder as something that updates keep up to date.
+static UpdaterConfig FolderUpdates(const std::string& folder) {
+    UpdaterConfig updates;
+    updates.install_dir = folder;
+    updates.files_list = list_name;
+    updates.keep = {"settings.toml", "input.ini",       "keybinds.ini",
+                    "cache",         "saves",           "overlay_captures.json",
+                    "logs",          "mods/state.toml", "overlay_captures.json.d"}; // the player's own
+    return updates;
+}
 
-static std::string ReadText(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
+static std::string ReadList(const std::string& folder) {
+    std::ifstream file(folder + "/" + list_name, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-static bool IsPlayersOwn(const std::string& path) {
-    static const char* const names[] = {"settings.toml", "input.ini",       "keybinds.ini",
-                                        "cache",         "saves",           "overlay_captures.json",
-                                        "logs",          "mods/state.toml", "overlay_captures.json.d"};
-    return std::any_of(std::begin(names), std::end(names),
-                       [&](const std::string& name) { return path == name || path.starts_with(name + "/"); });
-}
-
-static FileTable ParseList(const std::string& text) {
-    FileTable files;
-    std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);) {
-        std::istringstream words(line);
-        ListedFile file;
-        std::string path;
-        if (words >> file.digest >> file.size && std::getline(words >> std::ws, path) &&
-            IsSafeRelativePath(path) && !IsPlayersOwn(path))
-            files[path] = file;
+// A file of a list that was brought is known to be right: only its size is looked at again.
+static std::vector<std::string> MissingFiles(const std::string& folder, const FileList& list,
+                                             const FileList& brought, const KeepList& keep) {
+    std::vector<std::string> missing;
+    for (const FileListEntry& entry : list.Entries()) {
+        const FileListEntry* before = brought.Find(entry.path);
+        const bool in_place = before && before->path == entry.path && before->sha256 == entry.sha256 &&
+                              FileSize(folder + "/" + entry.path) == (long long)entry.size;
+        if (!in_place && !keep.Covers(entry.path)) missing.push_back(entry.path);
     }
-    return files;
-}
-
-static std::string CopyProgramFile(const std::string& from, const std::string& to, const ListedFile& file) {
-    std::error_code error;
-    fs::create_directories(fs::path(to).parent_path(), error);
-    const std::string fresh = to + ".new";
-    Task task;
-    std::string failure = CopyFileWithProgress(task, from, fresh);
-    if (failure.empty() && sha256_of_file(fresh) != file.digest)
-        failure = "The launcher's own files are damaged. Please install the launcher again.";
-    if (failure.empty()) {
-        fs::permissions(fresh, fs::status(from, error).permissions() | fs::perms::owner_write, error);
-        if (error || !RenameFile(fresh, to)) failure = "Cannot write to " + to;
-    }
-    if (!failure.empty()) RemoveFile(fresh);
-    return failure;
-}
-
-static bool IsInPlace(const std::string& folder, const FileTable& brought,
-                      const FileTable::value_type& file) {
-    const auto before = brought.find(file.first);
-    return before != brought.end() && before->second == file.second &&
-           FileSize(folder + "/" + file.first) == file.second.size;
+    return missing;
 }
 
 ProgramState CompareGameProgram(const std::string& package, const std::string& folder) {
-    const std::string list = ReadText(package + list_name), old_list = ReadText(folder + list_name);
-    const FileTable files = ParseList(list);
-    if (files.empty()) return ProgramState::Current; // nothing that could be brought
-    const bool whole = std::all_of(files.begin(), files.end(),
-                                   [&](const auto& file) { return IsInPlace(folder, files, file); });
-    if (list == old_list) return whole ? ProgramState::Current : ProgramState::Missing;
-    return ProgramState::Differs;
+    const std::string text = ReadList(package);
+    if (text.empty()) return ProgramState::Current; // nothing that could be brought
+    if (text != ReadList(folder)) return ProgramState::Differs;
+    const FileList list = ParseFileList(text).value_or(FileList());
+    const KeepList keep = UpdateKeepList(FolderUpdates(folder));
+    return MissingFiles(folder, list, list, keep).empty() ? ProgramState::Current : ProgramState::Missing;
 }
 
 ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant) {
@@ -93,18 +60,22 @@ ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant
 }
 
 std::string BringGameProgram(const std::string& package, const std::string& folder) {
-    const std::string list = ReadText(package + list_name), old_list = ReadText(folder + list_name);
-    const FileTable files = ParseList(list), old_files = ParseList(old_list);
-    for (const auto& file : files) {
-        if (IsInPlace(folder, old_files, file)) continue;
-        const std::string& path = file.first;
-        const std::string failure = CopyProgramFile(package + "/" + path, folder + "/" + path, file.second);
-        if (!failure.empty()) return failure;
-    }
-    if (files.empty() || list == old_list) return "";
-    for (const auto& [path, file] : old_files)
-        if (!files.contains(path)) RemoveFile(folder + "/" + path);
-    return replace_file(folder + list_name, list).empty() ? "" : "The game folder could not be written.";
+    const std::string damaged = "The launcher's own files are damaged. Please install the launcher again.";
+    const UpdaterConfig updates = FolderUpdates(folder);
+    RemoveUpdateLeftovers(updates);
+    const std::string text = ReadList(package), old_text = ReadList(folder);
+    const std::optional<FileList> list = ParseFileList(text);
+    if (!list) return damaged;
+    const FileList brought = ParseFileList(old_text).value_or(FileList());
+    const KeepList keep = UpdateKeepList(updates);
+    std::vector<std::string> paths = MissingFiles(folder, *list, brought, keep);
+    for (const std::string& path : paths)
+        if (!MatchesEntry(fs::path(package) / path, *list->Find(path))) return damaged;
+    if (text != old_text) paths.push_back(list_name); // last: from then on it is the new program
+    if (text.empty() || paths.empty()) return "";
+    const InstallFilesResult result = InstallFiles(package, folder, paths, {});
+    if (result.status == InstallFilesStatus::Ok) RetireFiles(folder, brought, *list, keep, {});
+    return InstallFailureText(result);
 }
 
 std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant) {
@@ -114,6 +85,11 @@ std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant) {
     if (failure.empty() && FileSize(VariantExePath(game, variant)) < 0)
         return "This launcher has no game program for the " + std::string(variant.region) + " disc.";
     return failure;
+}
+
+void SettleGameProgram(const GameInfo& game, const DiscVariant& variant) {
+    const InstallLock lock(GameFilesDir(game));
+    if (!lock.HeldByAnother()) RemoveUpdateLeftovers(FolderUpdates(VariantDir(game, variant)));
 }
 
 } // namespace cvf::hub

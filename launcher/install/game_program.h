@@ -13,9 +13,12 @@ enum class ProgramState { Missing, Differs, Current };
 ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant);
 ProgramState CompareGameProgram(const std::string& package, const std::string& folder);
 
-// Copies what is missing or differs from the package's list; the player's own files stay. Empty when the
-// program is there, otherwise what the player reads. Not while the game runs.
+// Copies what is missing or differs from the package's list, all or nothing; the player's own files stay.
+// Empty when the program is there, otherwise what the player reads. Not while the game runs.
 std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant);
 std::string BringGameProgram(const std::string& package, const std::string& folder);
+
+// After a launcher that was killed while it brought the program: the previous one is whole again.
+void SettleGameProgram(const GameInfo& game, const DiscVariant& variant);
 
 } // namespace cvf::hub

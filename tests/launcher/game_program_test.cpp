@@ -25,8 +25,8 @@ TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
     home.write("out", "stays");
     home.write("usa/saves/card", "the player's");
     home.write("usa/mods/state.toml", "the player's");
-    home.write("package/files.txt", ListLine("game", "first") + ListLine("data/a b", "one") +
-                                        ListLine("saves/card", "empty") + ListLine("../out", "bad"));
+    home.write("package/files.txt",
+               ListLine("game", "first") + ListLine("data/a b", "one") + ListLine("saves/card", "empty"));
     EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Differs);
     EXPECT_EQ(BringGameProgram(package, folder), "");
     EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Current);
@@ -44,6 +44,8 @@ TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
     EXPECT_EQ(BringGameProgram(package, folder), "");
     EXPECT_EQ(home.read("usa/game"), "second");
 
+    home.write("package/files.txt", ListLine("../out", "bad"));
+    EXPECT_EQ(BringGameProgram(package, folder).substr(0, 34), "The launcher's own files are damag");
     home.write("package/game", "damaged"); // on the way to the player
     home.write("package/files.txt", ListLine("game", "third"));
     EXPECT_EQ(BringGameProgram(package, folder).substr(0, 34), "The launcher's own files are damag");
