@@ -10,3 +10,13 @@ add_custom_command(OUTPUT ${APPIMAGE_RUNTIME}
                            ${packaging}/runtime.c -lsquashfuse_ll -lsquashfuse -lfuse3 -lz -llzma -llzo2 -llz4 -lzstd
                    DEPENDS ${packaging}/runtime.c COMMENT "AppImage runtime" VERBATIM)
 add_custom_target(packaging ALL DEPENDS ${APPIMAGE_RUNTIME})
+
+set(appimage PindleDashmireRecompiled-${PROJECT_VERSION}-linux-x86_64.AppImage)
+add_custom_target(appimage
+                  COMMAND ${CMAKE_COMMAND} -E rm -rf ${RELEASE_FOLDER}
+                  COMMAND ${CMAKE_COMMAND} -E make_directory ${RELEASE_FOLDER}
+                  COMMAND ${packaging}/pack.sh ${APPIMAGE_RUNTIME} ${RELEASE_FOLDER}/${appimage} bin lib share
+                  COMMAND ${CMAKE_COMMAND} -E chdir ${RELEASE_FOLDER} sha256sum ${appimage} > ${RELEASE_FOLDER}/SHA256SUMS.txt
+                  WORKING_DIRECTORY ${LAUNCHER_FOLDER} VERBATIM)
+add_dependencies(appimage packaging launcher_program)
+file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/release_tag CONTENT ${RELEASE_TAG_PREFIX}${PROJECT_VERSION})
