@@ -138,12 +138,43 @@ struct Player {
     }
 };
 
+// games.test, with a certificate that the launcher's downloads trust; its page /new leads to another address.
+struct SafeHost {
+    SafeHost(const TempFolder& temp, const std::string& leads_to) {
+        const std::string folder = temp.path.string();
+        temp.write("new", "HTTP/1.0 302 Found\r\nLocation: " + leads_to + "\r\n\r\n");
+        const std::string command =
+            "cd '" + folder +
+            "' && openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=games.test -addext "
+            "subjectAltName=DNS:games.test -keyout key.pem -out host.pem 2>/dev/null && "
+            "echo $$ && exec openssl s_server -HTTP -accept 127.0.0.1:0 -cert host.pem -key key.pem "
+            "2>/dev/null";
+        program = popen(command.c_str(), "r");
+        char line[100] = "";
+        process = atoi(fgets(line, sizeof line, program));
+        while (!strstr(line, "ACCEPT ") && fgets(line, sizeof line, program)) continue;
+        const std::string port = strtok(strrchr(line, ':') + 1, "\r\n");
+        temp.write(".curlrc",
+                   "cacert = \"" + folder + "/host.pem\"\nconnect-to = \":443:127.0.0.1:" + port + "\"\n");
+        setenv("CURL_HOME", folder.c_str(), 1);
+    }
+    ~SafeHost() {
+        unsetenv("CURL_HOME");
+        kill(process, SIGTERM);
+        pclose(program);
+    }
+
+    FILE* program;
+    pid_t process;
+};
+
 TEST(ReleaseInstall, BadServersChangeNothing) {
     const std::string unchecked =
         "Could not check for updates. Check your internet connection and try again.";
     const std::string broken = "The download failed. Check your internet connection and try again.";
     const std::string refused = failed_check_text;
     Player player;
+    const SafeHost safe_host(player.temp, player.server.address + "/new");
     auto& answers = player.server.answers;
     const auto good = answers;
     const struct {
@@ -174,6 +205,15 @@ TEST(ReleaseInstall, BadServersChangeNothing) {
         {"sums of other files", [&] { answers["/sums"] = Page("<html>Log in</html>"); }, refused},
         {"no sums", [&] { answers[list_path] = Page(player.List(false)); }, refused},
         {"no program", [&] { player.Publish("#!/bin/sh"); }, refused},
+        {"silent", [&] { answers["/new"] = ""; }, broken},
+        {"leads to where anybody can answer",
+         [&] {
+             std::string list = player.List(true);
+             list.replace(list.find(player.server.address), player.server.address.size(),
+                          "https://games.test");
+             answers[list_path] = Page(list);
+         },
+         broken},
     };
     for (const auto& each : cases) {
         answers = good;

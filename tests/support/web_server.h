@@ -50,6 +50,8 @@ class WebServer {
             if (more <= 0) return;
             sent += (size_t)more;
         }
+        if (answer.empty()) // silent until the other one gives up
+            while (recv(client, piece, sizeof piece, 0) > 0) continue;
     }
 
     const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
