@@ -7,6 +7,8 @@
 #include "updates/releases.h"
 #include "work/own_file.h"
 
+#include "base/replace_file.h"
+
 namespace cvf::hub {
 
 static UpdaterConfig LauncherUpdater(const std::string& release_server) {
@@ -26,11 +28,14 @@ static UpdaterConfig LauncherUpdater(const std::string& release_server) {
 void App::StartUpdates() {
     updater = LauncherUpdater(options.release_server);
     if (!updater.repo.empty()) RemoveUpdateLeftovers(updater);
-    if (!RunningAppImage().empty()) // nothing else can replace itself
+    const std::filesystem::path image = RunningAppImage();
+    if (!image.empty()) { // nothing else can replace itself
+        remove_unfinished_copies(image);
         update_actions.install = [config = updater](Task& task, const Release& release,
                                                     InstallResult* result) {
             return InstallRelease(task, config, release, result);
         };
+    }
     if (!options.offline && settings->GetBool("update_check", true))
         StartUpdateCheck(updates, updater, "stable", false);
 }

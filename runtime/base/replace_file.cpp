@@ -2,6 +2,8 @@
 #include "base/replace_file.h"
 
 #include <cerrno>
+#include <csignal>
+#include <cstdlib>
 #include <cstring>
 
 #include <fcntl.h>
@@ -37,4 +39,16 @@ std::string replace_file(const std::filesystem::path& path, std::string_view con
     if (written) reason = errno;
     unlink(temporary.c_str());
     return strerror(reason);
+}
+
+void remove_unfinished_copies(const std::filesystem::path& path) {
+    std::error_code error;
+    const std::string start = path.filename().string() + ".";
+    for (std::filesystem::directory_iterator each(path.parent_path(), error), end; !error && each != end;
+         each.increment(error)) {
+        const std::string name = each->path().filename().string();
+        if (!name.starts_with(start) || !name.ends_with(".tmp")) continue;
+        int writer = atoi(name.c_str() + start.size());
+        if (writer > 0 && kill(writer, 0) != 0 && errno == ESRCH) unlink(each->path().c_str());
+    }
 }

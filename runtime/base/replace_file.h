@@ -10,3 +10,6 @@
 // `rights` are the new file's, as in 0755; without any it keeps those of the old one.
 std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush = true,
                          unsigned rights = 0);
+
+// What programs that were killed while they saved have left beside the file.
+void remove_unfinished_copies(const std::filesystem::path& path);

@@ -304,4 +304,6 @@ TEST(ReleaseInstall, AppImageStartsAfterEveryKill) {
         waitpid(process, nullptr, 0);
         ASSERT_EQ(system(("'" + image.string() + "'").c_str()), 0) << i;
     }
+    remove_unfinished_copies(image);
+    EXPECT_EQ(std::distance(fs::directory_iterator(temp.path), {}), 1);
 }
