@@ -1,36 +1,61 @@
-# The game that the game program holds compiled. GAME names it: a disc image, or a folder with an executable and its
-# game.toml; without one it is the sample game.
-set(GAME "" CACHE PATH "Disc image to compile the game from, or a folder with its executable and game.toml")
+# The game that the build holds: a program for each of its discs, since each has code of its own. GAME lists the discs. The
+# first one's program stands in GAME_FOLDER. Without GAME it is the sample game, whose two discs have the same code.
+set(GAME "" CACHE PATH "Disc images to compile the game from, one a region, or folders with its executable and game.toml")
 
-if(NOT GAME)
-  add_library(game_module ALIAS sample_module)
-  set(game_source ${SAMPLE_FOLDER})
-  set(game_description ${SAMPLE_FOLDER}/game.toml)
-  add_dependencies(game_folder sample_disc) # what ./run plays
-elseif(IS_DIRECTORY ${GAME})
-  set(game_source ${GAME})
-  file(GLOB game_description CONFIGURE_DEPENDS ${GAME}/*)
-else()
-  set(game_source ${CMAKE_BINARY_DIR}/game)
-  set(game_description ${game_source}/game.toml)
-  add_custom_command(OUTPUT ${game_description} COMMAND recompiler describe --disc ${GAME} --out ${game_source}
-                     DEPENDS recompiler ${GAME} COMMENT "Taking the game from ${GAME}" VERBATIM)
-endif()
+# For the launcher: folders with a program, and for each its disc with the region, "-" where the disc tells it.
+set(GAME_PROGRAMS)
+set(GAME_DISCS)
+
+# add_game(NAME FOLDER DISC) compiles the game on a disc, or in a folder with its game.toml, into a program.
+function(add_game name folder disc)
+  if(IS_DIRECTORY ${disc})
+    set(source ${disc})
+    file(GLOB description CONFIGURE_DEPENDS ${disc}/*)
+  else()
+    set(source ${CMAKE_BINARY_DIR}/${name})
+    set(description ${source}/game.toml)
+    add_custom_command(OUTPUT ${description} COMMAND recompiler describe --disc ${disc} --out ${source}
+                       DEPENDS recompiler ${disc} COMMENT "Taking the game from ${disc}" VERBATIM)
+  endif()
+  add_described_game_module(${name}_module ${source} 64 "${description}")
+  add_game_program(${name}_program ${folder} ${name}_module)
+  put_description(${name} ${folder} ${source} "${description}")
+endfunction()
+
+# The program reads description and translations from its own folder. The empty .gitignore makes that the root of relative
+# paths.
+function(put_description name folder source files)
+  set(copy_translations)
+  if(NOT GAME OR EXISTS ${source}/translations)
+    set(copy_translations COMMAND ${CMAKE_COMMAND} -E copy_directory ${source}/translations ${folder}/translations)
+  endif()
+  add_custom_command(OUTPUT ${folder}/game.toml
+                     COMMAND ${CMAKE_COMMAND} -E make_directory ${folder}
+                     COMMAND ${CMAKE_COMMAND} -E copy ${source}/game.toml ${folder}/game.toml
+                     COMMAND ${CMAKE_COMMAND} -E touch ${folder}/.gitignore ${copy_translations}
+                     DEPENDS ${files} VERBATIM)
+  add_custom_target(${name}_description ALL DEPENDS ${folder}/game.toml)
+  add_dependencies(game_folder ${name}_description)
+endfunction()
+
 if(GAME)
-  add_described_game_module(game_module ${game_source} 64 "${game_description}")
+  set(number 1)
+  foreach(disc ${GAME})
+    if(number EQUAL 1)
+      add_game(game ${GAME_FOLDER} ${disc})
+      list(APPEND GAME_PROGRAMS ${GAME_FOLDER})
+    else()
+      add_game(game_${number} ${CMAKE_BINARY_DIR}/more_games/${number} ${disc})
+      list(APPEND GAME_PROGRAMS ${CMAKE_BINARY_DIR}/more_games/${number})
+    endif()
+    list(APPEND GAME_DISCS ${disc} -)
+    math(EXPR number "${number} + 1")
+  endforeach()
+else()
+  add_library(game_module ALIAS sample_module)
+  add_game_program(game_program ${GAME_FOLDER} game_module)
+  put_description(game ${GAME_FOLDER} ${SAMPLE_FOLDER} ${SAMPLE_FOLDER}/game.toml)
+  add_dependencies(game_folder sample_disc) # what ./run plays
+  set(GAME_PROGRAMS ${GAME_FOLDER} ${GAME_FOLDER})
+  set(GAME_DISCS ${SAMPLE_FOLDER}/sample.cue NTSC-U ${SAMPLE_FOLDER}/europe.cue PAL)
 endif()
-
-set(copy_translations)
-if(NOT GAME OR EXISTS ${game_source}/translations)
-  set(copy_translations COMMAND ${CMAKE_COMMAND} -E copy_directory ${game_source}/translations ${GAME_FOLDER}/translations)
-endif()
-
-# The program reads the description and translations from its own folder. The empty .gitignore makes that the root of
-# relative paths.
-add_custom_command(OUTPUT ${GAME_FOLDER}/game.toml
-                   COMMAND ${CMAKE_COMMAND} -E make_directory ${GAME_FOLDER}
-                   COMMAND ${CMAKE_COMMAND} -E copy ${game_source}/game.toml ${GAME_FOLDER}/game.toml
-                   COMMAND ${CMAKE_COMMAND} -E touch ${GAME_FOLDER}/.gitignore ${copy_translations}
-                   DEPENDS ${game_description} VERBATIM)
-add_custom_target(game_description ALL DEPENDS ${GAME_FOLDER}/game.toml)
-add_dependencies(game_folder game_description)

@@ -1,9 +1,19 @@
-# The game program for each disc that the game takes, as the launcher brings it into the player's folder. The compiled
-# game runs from every one of them.
-set(games ${LAUNCHER_FOLDER}/share/games/pindle_dashmire)
+# The game program for each disc that the build holds, as the launcher brings it into the player's folder, and the
+# catalogue's rows of these discs.
+find_package(Python3 REQUIRED COMPONENTS Interpreter)
+set(catalogue ${CMAKE_CURRENT_BINARY_DIR}/catalogue)
+set(disc_files ${GAME_DISCS})
+list(FILTER disc_files INCLUDE REGEX "/")
+add_custom_command(OUTPUT ${catalogue}/built_discs.h ${catalogue}/folders.txt
+                   COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/catalogue.py $<TARGET_FILE:disc_facts>
+                           ${catalogue} ${GAME_DISCS}
+                   DEPENDS catalogue.py disc_facts ${disc_files} COMMENT "Discs of the launcher's catalogue" VERBATIM)
 add_custom_target(launcher_games ALL
-                  COMMAND ${CMAKE_COMMAND} -DFROM=${GAME_FOLDER} "-DTO=${games}/usa$<SEMICOLON>${games}/eur"
+                  COMMAND ${CMAKE_COMMAND} "-DPROGRAMS=${GAME_PROGRAMS}" -DNAMES=${catalogue}/folders.txt
+                          -DSHARED=${GAME_FOLDER} -DTO=${LAUNCHER_FOLDER}/share/games/pindle_dashmire
                           -P ${CMAKE_CURRENT_SOURCE_DIR}/package_game.cmake
-                  COMMENT "Game program of the launcher's package" VERBATIM)
+                  DEPENDS ${catalogue}/folders.txt COMMENT "Game programs of the launcher's package" VERBATIM)
 add_dependencies(launcher_games game_folder)
 add_dependencies(launcher_program launcher_games)
+target_sources(launcher_program PRIVATE ${catalogue}/built_discs.h)
+target_include_directories(launcher_program PRIVATE ${catalogue})

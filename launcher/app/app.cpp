@@ -77,6 +77,8 @@ void App::RefreshInstallStates() {
         GameState& game = *games[(size_t)i];
         game.install_state = InstallState(Catalog()[(size_t)i]);
         game.disc = ReadInstalledDisc(Catalog()[(size_t)i]);
+        game.backups_until = 0;
+        Backups(i);
     }
 }
 
@@ -357,7 +359,6 @@ void App::PollBackupTask(GameState& game) {
     std::string failure;
     const int ended = game.backup_task.TakeResult(&failure);
     if (!ended) return;
-    game.backups_until = 0;
     RefreshInstallStates();
     dash::ShowMessage(ended == Done ? "Done." : failure, ended != Done);
 }

@@ -38,6 +38,7 @@ static const int stick_threshold = 10500; // of 32767
 static const Uint64 repeat_delay_ms = 275, repeat_interval_ms = 50;
 // The window system repeats a key that was held before the window came back, as if it were pressed anew.
 static const Uint64 settling_ms = 250;
+static const int settling_frames = 3; // at least: a busy machine may draw none in that time
 
 static ActionRecord records[nav_action_count];
 static Uint64 next_repeat[nav_action_count]; // 0: its press hasn't been taken, or it is let go
@@ -46,6 +47,7 @@ static bool stick_over[nav_action_count]; // the stick is beyond its threshold t
 static bool injected[nav_action_count];
 static std::vector<SDL_GameController*> pads;
 static Uint64 settled_at;
+static int frames_to_settle;
 static bool gamepad_mode, mode_applied;
 
 static bool PadHolds(SDL_GameController* pad, const ActionInputs& input) {
@@ -135,7 +137,10 @@ bool HandleInputEvent(const SDL_Event& event) {
     return false;
 }
 
-void AttentionCameBack() { settled_at = SDL_GetTicks64() + settling_ms; }
+void AttentionCameBack() {
+    settled_at = SDL_GetTicks64() + settling_ms;
+    frames_to_settle = settling_frames;
+}
 
 static int NextPress() {
     while (!presses.empty()) {
@@ -174,8 +179,9 @@ static void PlayPressSound() {
 
 void UpdateInput() {
     const Uint64 now = SDL_GetTicks64();
-    if (now < settled_at)
+    if (now < settled_at || frames_to_settle > 0)
         for (ActionRecord& record : records) record.seen_released = false;
+    frames_to_settle = std::max(frames_to_settle - 1, 0);
     const int pressed = NextPress();
     for (int i = 0; i < nav_action_count; i++) UpdateRecord(i, i == pressed, now);
     PlayPressSound();

@@ -63,7 +63,6 @@ static void DrawButtons(App& app, ImVec2 at) {
         at.x = place.max.x + Px(14);
     };
     button(app.Texts(game).button, true, [&app, game] { app.PrimaryAction(game); });
-    if (!app.HasPage(Page::GameSettings)) return;
     button("Settings", false, [&app, game] { app.OpenGameSettings(game, ""); });
     button("Saves and install", false, [&app, game] { app.OpenGameSettings(game, "Saves and install"); });
 }
@@ -83,6 +82,17 @@ static void DrawDiscPanel(const App& app, const Rect& panel) {
     if (!disc) return DrawPanel(panel, "Your disc", "Not yet", "Play asks for your disc image.");
     DrawPanel(panel, "Your disc", disc->region,
               disc->serial + std::string("  ·  memory cards are shared by every region"));
+}
+
+static void DrawSavesPanel(const App& app, const Rect& panel) {
+    const GameState& game = *app.games[(size_t)app.current_game];
+    const size_t count = game.backups.size();
+    DrawPanel(panel, "Saves",
+              count == 0 ? "No backups" : std::to_string(count) + (count == 1 ? " backup" : " backups"),
+              count == 0 ? "Back up your saves from here." : "Last backup " + game.backups[0].label);
+    if (game.backup_task.state == Running)
+        DrawText(Current().Body(), White(216), game.backup_task.Status(),
+                 {panel.min.x + Px(18), panel.min.y + Px(104)}, 14);
 }
 
 static void DrawNewsPanel(const App& app, const Rect& panel) {
@@ -105,14 +115,12 @@ static void DrawPanels(App& app) {
         std::function<void()> activate;
     };
     const int game = app.current_game;
-    const auto open_saves = [&app, game] {
-        if (!app.HasPage(Page::GameSettings)) return app.OpenInstallPage(game);
-        app.OpenGameSettings(game, "Saves and install");
-    };
+    const auto open_saves = [&app, game] { app.OpenGameSettings(game, "Saves and install"); };
     std::vector<Panel> panels = {{DrawDiscPanel, open_saves}};
     if (!Hub().release_repo.empty())
         panels.push_back(
             {DrawNewsPanel, [] { OpenUrl("https://github.com/" + Hub().release_repo + "/releases"); }});
+    panels.push_back({DrawSavesPanel, open_saves});
     const DashFrame& f = Current();
     const float top = f.corner.y - Px(268), bottom = f.corner.y - Px(78);
     const float unit = (f.size.x - Px(124)) / 3.1f;

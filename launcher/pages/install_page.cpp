@@ -13,6 +13,7 @@
 #include <fmt/format.h>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <system_error>
 #include <thread>
 #include <utility>
@@ -26,7 +27,7 @@ struct PickedSource {
     std::mutex mutex;
     bool busy = false, ready = false;
     int game = -1;
-    std::string path; // empty: nothing was chosen
+    std::optional<std::string> path; // nothing: there is no file window; empty: nothing was chosen
 };
 
 static const std::shared_ptr<PickedSource> picked = std::make_shared<PickedSource>();
@@ -42,7 +43,8 @@ static void PickSourceFile(int game) {
     }
     const std::string title = std::string("Choose your ") + Catalog()[(size_t)game].title + " disc image";
     const auto choose = [slot = picked, title] {
-        std::string path = OpenFileDialog(title, {{"PlayStation disc images", "*.cue *.bin *.iso *.img"}});
+        std::optional<std::string> path =
+            OpenFileDialog(title, {{"PlayStation disc images", "*.cue *.bin *.iso *.img"}});
         const std::lock_guard lock(slot->mutex);
         slot->path = std::move(path);
         slot->busy = false;
@@ -65,8 +67,13 @@ static bool IsPicking() {
 // The answer belongs to the game it was asked for, whichever page is open now.
 static void TakePickedSource(App& app) {
     const std::lock_guard lock(picked->mutex);
-    if (!std::exchange(picked->ready, false) || picked->path.empty()) return;
-    app.Install(picked->game, picked->path);
+    if (!std::exchange(picked->ready, false)) return;
+    if (!picked->path)
+        ShowMessage(
+            "This PC has no file window. Put your disc image into your Downloads folder, then search again.",
+            true);
+    else if (!picked->path->empty())
+        app.Install(picked->game, *picked->path);
 }
 
 // True when the page is left.
@@ -78,16 +85,6 @@ static bool TakeOutcome(App& app, int game) {
     if (!jobs.message.empty()) ShowMessage(jobs.message, jobs.error);
     if (!jobs.error) app.OpenGamePage(game);
     return !jobs.error;
-}
-
-static std::string Regions(const GameInfo& game) {
-    std::string text;
-    for (size_t i = 0; i < game.variants.size(); i++)
-        text += (i == 0                          ? ""
-                 : i + 1 == game.variants.size() ? " or "
-                                                 : ", ") +
-                std::string(game.variants[i].region);
-    return text;
 }
 
 static std::string SizeText(long long bytes) {
@@ -104,11 +101,20 @@ static void DrawProgress(Rows& rows, Task& task, bool installs) {
     if (rows.Link("Cancel", "Stops the install. Nothing is left half done.", "")) task.cancel = true;
 }
 
+// Finds come in above the rows that the player may be on. The first one gets the focus if it still stands on
+// top.
+static void KeepChosenRow(int finds) {
+    static int before = 0;
+    if (list.selected > 0 && list.selected >= before) list.selected += finds - before;
+    before = finds;
+}
+
 static void DrawFoundDiscs(App& app, Rows& rows, int index) {
     const GameInfo& game = Catalog()[(size_t)index];
     app.disc_finder.Start();
     const bool runs = app.disc_finder.IsRunning(); // asked first: its last find isn't missed
     const std::vector<FoundDisc> found = app.disc_finder.Results(game);
+    KeepChosenRow((int)found.size());
     for (const FoundDisc& disc : found) {
         std::string name = std::filesystem::path(disc.path).filename().string();
         if (const DiscVariant* variant = game.FindDiscVariant(disc.serial))
@@ -129,7 +135,7 @@ static void DrawChoices(App& app, Rows& rows, int index) {
     rows.Note(
         "This recompilation plays the original PlayStation game, so it needs a disc image (.cue and .bin) "
         "that you made from your own " +
-            std::string(game.title) + " disc (" + Regions(game) +
+            std::string(game.title) + " disc (" + game.Regions() +
             "). It is copied into the game's folder. Nothing from the game comes with the launcher.",
         true);
     if (jobs.error && !jobs.message.empty()) rows.Note(jobs.message, false);
@@ -142,14 +148,13 @@ static void DrawChoices(App& app, Rows& rows, int index) {
     if (!app.disc_finder.IsRunning() &&
         rows.Link("Search again", "Looks through this PC for disc images again.", ""))
         app.disc_finder.Rescan();
-    if (app.games[(size_t)index]->disc.variant &&
-        rows.Link("Remove game", "Deletes the game from this PC. Your saves and backups stay.", ""))
-        app.RemoveGame(index);
 }
 
 void DrawInstallPage(App& app) {
     const int index = app.current_game;
     const GameInfo& game = Catalog()[(size_t)index];
+    static int visit = -1;
+    if (std::exchange(visit, app.visit) != app.visit) list = {};
     TakePickedSource(app);
     if (TakeOutcome(app, index)) return;
     if (Pressed(NavAction::b)) return app.OpenGamePage(index);

@@ -44,6 +44,8 @@ void DrawSupportedCard(const GameInfo& game, ImVec2 position, float width) {
     for (const CardRow& row : rows) height += row.label.empty() ? gap_height : row_height;
     const auto at = [&](float x, float y) { return ImVec2(position.x + Px(x), position.y + Px(y)); };
     ImFont* body = Current().Body();
+    Current().draw_list->AddRectFilled(position, at(width, height), Black(140),
+                                       Px(10)); // the picture is bright there
     DrawHighlight(position, at(width, height), 0.08f);
     DrawText(Current().Emphasis(), white, game.variants.size() == 1 ? "Supported disc" : "Supported discs",
              at(20, 18), 17);

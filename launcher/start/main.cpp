@@ -1,3 +1,6 @@
+#include "built_discs.h"
 #include "start/launcher.h"
 
-int main(int count, char** words) { return cvf::hub::RunLauncher(cvf::hub::PindleDashmire(), count, words); }
+int main(int count, char** words) {
+    return cvf::hub::RunLauncher(cvf::hub::PindleDashmire(built_discs), count, words);
+}

@@ -17,13 +17,17 @@ std::string RunCommandLine(const std::vector<std::string>& arguments, bool* ran)
 }
 
 // kdialog stands in where zenity is missing or fails, not where the player cancelled it.
-static std::string Ask(const std::vector<std::string>& zenity, const std::vector<std::string>& kdialog) {
-    bool ran = false;
-    const std::string answer = RunCommandLine(zenity, &ran);
-    return ran ? answer : RunCommandLine(kdialog, &ran);
+static std::optional<std::string> Ask(const std::vector<std::string>& zenity,
+                                      const std::vector<std::string>& kdialog) {
+    for (const auto& dialog : {zenity, kdialog}) {
+        bool ran = false;
+        const std::string answer = RunCommandLine(dialog, &ran);
+        if (ran) return answer;
+    }
+    return {};
 }
 
-std::string OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters) {
+std::optional<std::string> OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters) {
     std::vector<std::string> zenity = {"zenity", "--file-selection", "--title=" + title};
     std::string all;
     for (const FileFilter& filter : filters) {
@@ -36,7 +40,7 @@ std::string OpenFileDialog(const std::string& title, const std::vector<FileFilte
     return Ask(zenity, {"kdialog", "--title", title, "--getopenfilename", ".", all.empty() ? "*" : all});
 }
 
-std::string OpenFolderDialog(const std::string& title) {
+std::optional<std::string> OpenFolderDialog(const std::string& title) {
     return Ask({"zenity", "--file-selection", "--directory", "--title=" + title},
                {"kdialog", "--title", title, "--getexistingdirectory", "."});
 }

@@ -1,6 +1,7 @@
 // What the launcher asks of the player's desktop: choosing files, showing folders and addresses.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,10 +12,10 @@ struct FileFilter {
     std::string patterns; // "*.cue *.bin", also with semicolons between them
 };
 
-// Both wait for the player, so they belong on a thread. Empty when cancelled, or when there is no dialog to
-// show.
-std::string OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters);
-std::string OpenFolderDialog(const std::string& title);
+// Both wait for the player, so they belong on a thread. Empty when cancelled; nothing when this desktop has
+// no such window.
+std::optional<std::string> OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters);
+std::optional<std::string> OpenFolderDialog(const std::string& title);
 
 // These don't wait. A file's folder is shown; only addresses of web pages and of Steam are opened.
 void OpenFolder(const std::string& path);

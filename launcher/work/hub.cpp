@@ -20,4 +20,11 @@ const DiscVariant* GameInfo::FindDiscVariant(std::string_view serial) const {
     return found == variants.end() ? nullptr : &*found;
 }
 
+std::string GameInfo::Regions() const {
+    std::string text;
+    for (size_t i = 0; i < variants.size(); i++)
+        text += (i == 0 ? "" : i + 1 == variants.size() ? " or " : ", ") + std::string(variants[i].region);
+    return text;
+}
+
 } // namespace cvf::hub

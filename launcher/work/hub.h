@@ -13,7 +13,8 @@ namespace cvf::hub {
 
 enum GameKind : int32_t { Xbox360Disc, Xbox360Package, PlayStationDisc };
 
-// One accepted disc. The digests are upper-case hexadecimal ones of the tested dump's track.
+// One accepted disc. Size and digests are of the track with the tested dump's data, these as upper-case
+// hexadecimal digits.
 struct DiscVariant {
     const char* serial;
     const char* region; // "USA"
@@ -69,6 +70,7 @@ struct GameInfo {
 
     const DiscVariant*
     FindDiscVariant(std::string_view serial) const; // null when the game takes no such disc
+    std::string Regions() const;                    // of its discs: "USA or Europe"
 };
 
 struct ProjectRow {
@@ -118,6 +120,6 @@ const std::vector<GameInfo>& Catalog();
 int GameCount(); // every index of a game lies below it
 void SetHub(HubInfo definition);
 
-HubInfo PindleDashmire(); // this product's definition
+HubInfo PindleDashmire(std::vector<DiscVariant> discs); // this product's definition, with the discs it takes
 
 } // namespace cvf::hub

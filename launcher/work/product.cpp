@@ -1,5 +1,4 @@
-// The data of this product: its names, its one game with the discs it takes, and where its releases are
-// published.
+// The data of this product: its names, its one game, and where its releases are published.
 #include "work/hub.h"
 
 namespace cvf::hub {
@@ -33,7 +32,7 @@ static const std::vector<GameOption> game_options = {
      false},
 };
 
-static GameInfo Game() {
+static GameInfo Game(std::vector<DiscVariant> discs) {
     return {
         .id = "pindle_dashmire",
         .title = "Pindle Dashmire",
@@ -44,24 +43,24 @@ static GameInfo Game() {
         .kind = PlayStationDisc,
         .art_id = 1,
         .size_text = "about 500 MB",
-        .variants = {{"PDMU-00001", "USA", "usa", "Pindle Dashmire (USA).cue", "", "", "", ""},
-                     {"PDME-00001", "Europe", "eur", "Pindle Dashmire (Europe).cue", "", "", "", ""}},
+        .variants = std::move(discs),
         .options = game_options,
     };
 }
 
-HubInfo PindleDashmire() {
+HubInfo PindleDashmire(std::vector<DiscVariant> discs) {
     HubInfo hub;
+    hub.catalog = {Game(std::move(discs))};
+    hub.region_text = hub.catalog[0].Regions();
     hub.product_name = "Pindle Dashmire Dudivaredu";
     hub.id = "pindle_dashmire";
     hub.version = PROGRAM_VERSION;
     hub.tagline = "Pindle and Dashmire, racing natively on PC";
     hub.description =
         "Pindle Dashmire for PC, recompiled from the PlayStation game into a native program with "
-        "vantrel. It plays from your own USA or Europe disc: no game data is included.";
+        "vantrel. It plays from your own " +
+        hub.region_text + " disc: no game data is included.";
     hub.platform = "PlayStation";
-    hub.region_text = "USA or Europe";
-    hub.catalog = {Game()};
     hub.release_repo = RELEASE_REPOSITORY;
     hub.appimage_name = "PindleDashmireRecompiled";
     hub.short_name = "PindleDashmire";

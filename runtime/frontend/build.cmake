@@ -1,16 +1,18 @@
-# The game program itself, in the folder a player could copy away.
-add_executable(game_program ${CMAKE_CURRENT_SOURCE_DIR}/frontend/main.cpp)
-set_target_properties(game_program PROPERTIES OUTPUT_NAME Pindle_Dashmire_Recompiled
-                      RUNTIME_OUTPUT_DIRECTORY ${GAME_FOLDER} BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "$ORIGIN"
-                      LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake)
-target_link_libraries(game_program PRIVATE runtime openbios_module game_module)
-add_custom_command(TARGET game_program POST_BUILD
-                   COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:game_program> -DFOLDER=${GAME_FOLDER}
-                           -DSDL_FOLDER=$<TARGET_FILE_DIR:SDL3::SDL3> -DCHDR_FOLDER=${chdr_folder} -P
-                           ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake
-                   COMMAND ${CMAKE_COMMAND} -E copy ${CMAKE_SOURCE_DIR}/assets/vantrel.png ${GAME_FOLDER}/assets/vantrel.png
-                   VERBATIM)
-add_dependencies(game_folder game_program)
+# add_game_program(NAME FOLDER MODULE) makes the game program that holds the compiled game MODULE, in a folder of its own.
+function(add_game_program name folder module)
+  add_executable(${name} ${CMAKE_SOURCE_DIR}/runtime/frontend/main.cpp)
+  set_target_properties(${name} PROPERTIES OUTPUT_NAME Pindle_Dashmire_Recompiled RUNTIME_OUTPUT_DIRECTORY ${folder}
+                        BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "$ORIGIN"
+                        LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake)
+  target_link_libraries(${name} PRIVATE runtime openbios_module ${module})
+  add_custom_command(TARGET ${name} POST_BUILD
+                     COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:${name}> -DFOLDER=${folder}
+                             -DSDL_FOLDER=$<TARGET_FILE_DIR:SDL3::SDL3> -DCHDR_FOLDER=${chdr_folder} -P
+                             ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake
+                     COMMAND ${CMAKE_COMMAND} -E copy ${CMAKE_SOURCE_DIR}/assets/vantrel.png ${folder}/assets/vantrel.png
+                     VERBATIM)
+  add_dependencies(game_folder ${name})
+endfunction()
 
 # The mods that ship with it. Those of an earlier build go.
 set(mods ${CMAKE_SOURCE_DIR}/assets/mods/bundled)

@@ -8,6 +8,7 @@
 #include "work/game_folders.h"
 
 #include "disc/disc_identity.h"
+#include "support/sample_discs.h"
 #include "support/small_disc.h"
 #include "support/temp_folder.h"
 
@@ -44,7 +45,7 @@ struct InstallCase {
 };
 
 TEST(DiscInstall, TakesEveryGoodImageAndExplainsTheOthers) {
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     const GameInfo& game = Catalog().at(0);
     const std::string one = Line("game.bin") + data_lines, two = one + Line("music.bin") + music_lines;
     const InstallCase cases[] = {
@@ -151,7 +152,7 @@ TEST(DiscInstall, TakesEveryGoodImageAndExplainsTheOthers) {
 }
 
 TEST(DiscInstall, KeepsTheOldDiscWhenItIsCancelled) {
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     const TempFolder home;
     home.write("a.bin", usa);
     home.write("game/old disc", "");
@@ -164,7 +165,7 @@ TEST(DiscInstall, KeepsTheOldDiscWhenItIsCancelled) {
 
 // The launcher may be killed at any moment: always one of the two discs is there, whole.
 TEST(DiscInstall, LeavesAWholeDiscWheneverItIsKilled) {
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     const GameInfo& game = Catalog().at(0);
     const TempFolder home;
     const std::string place = home.path / "game";
@@ -206,7 +207,7 @@ TEST(DiscInstall, LeavesAWholeDiscWheneverItIsKilled) {
 }
 
 TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     const TempFolder home;
     setenv("HOME", home.path.c_str(), 1);
     unsetenv("USER");

@@ -1,6 +1,7 @@
 // The two stores on disk: which lines change, what survives a kill, and what happens without room or rights.
 #include "settings/file_settings.h"
 
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 #include "work/hub.h"
 
@@ -55,7 +56,7 @@ TEST(FileSettings, LauncherFileKeepsItsLines) {
 }
 
 TEST(FileSettings, GameFileKeepsItsLines) {
-    hub::SetHub(hub::PindleDashmire());
+    hub::SetHub(hub::PindleDashmire(sample_discs));
     const std::string header = "# Set from the " + hub::Hub().product_name + " launcher\n";
     const std::string fresh = "\n" + header +
                               "a = true\nb = 42\nc = \"quality\"\nd = \"a\\\"b\\\\\"\ne = 1.5\nf = \".5\"\n"

@@ -1,6 +1,7 @@
 // Where things lie, and what counts as installed.
 #include "work/game_folders.h"
 
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
@@ -17,7 +18,7 @@ TEST(GameFolders, FollowTheEnvironmentAndTheInstalledDisc) {
     EXPECT_EQ(UserDataHome(), home.path.string() + "/.local/share");
     std::filesystem::current_path(home.path);
     setenv("XDG_DATA_HOME", "data", 1);
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     const std::string root = home.path.string() + "/data/pindle_dashmire";
     EXPECT_EQ(DataRoot(), root); // absolute, whatever folder a game is started in
     const GameInfo& game = Catalog().at(0);

@@ -2,6 +2,7 @@
 #include "play/game_process.h"
 #include "work/game_folders.h"
 
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
 #include <csignal>
@@ -16,7 +17,7 @@ struct Home {
     TempFolder folder;
     Home() {
         setenv("XDG_DATA_HOME", folder.path.c_str(), 1);
-        SetHub(PindleDashmire());
+        SetHub(PindleDashmire(sample_discs));
     }
     ProgramStart Program(const std::string& script) const {
         return {.arguments = {"/bin/sh", "-c", script}, .folder = folder.path};

@@ -4,6 +4,7 @@
 
 #include "config/toml_file.h"
 #include "config/user_settings.h"
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
@@ -52,7 +53,7 @@ struct GameSettings : testing::Test {
     MemorySettings store;
     ConnectedDevices devices = {{1080, 720}, {}};
 
-    GameSettings() { SetHub(PindleDashmire()); }
+    GameSettings() { SetHub(PindleDashmire(sample_discs)); }
     bool Write() { return WriteGameSettings(Catalog()[0], store, folder.path.string(), devices); }
     UserSettings Read() { return load_user_settings(folder.path / "settings.toml"); }
     std::string Line(const std::string& key) { // as it stands in settings.toml

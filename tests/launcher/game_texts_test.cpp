@@ -1,12 +1,14 @@
 // Button, badge and state lines over all that can be installed and run.
 #include "play/game_texts.h"
 
+#include "support/sample_discs.h"
+
 #include <gtest/gtest.h>
 
 using namespace cvf::hub;
 
 TEST(GameTexts, FollowInstallStateAndJob) {
-    HubInfo hub = PindleDashmire();
+    HubInfo hub = PindleDashmire(sample_discs);
     hub.version = "1.0.0";
     SetHub(hub);
     struct Case {

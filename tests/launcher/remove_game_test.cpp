@@ -3,6 +3,7 @@
 #include "install/install_lock.h"
 #include "work/game_folders.h"
 
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
@@ -23,7 +24,7 @@ static std::string Remove(GameJobs& jobs) {
 TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
     const TempFolder home;
     setenv("XDG_DATA_HOME", home.path.c_str(), 1);
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     const GameInfo& game = Catalog().at(0);
     const std::string folder = "pindle_dashmire/games/pindle_dashmire/";
     const std::string saves[] = {"pindle_dashmire/saves/pindle_dashmire/card1.mcd",

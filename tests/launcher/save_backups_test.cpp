@@ -4,6 +4,7 @@
 #include "saves/save_backups.h"
 #include "work/game_folders.h"
 
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
@@ -21,7 +22,7 @@ namespace fs = std::filesystem;
 struct SaveBackups : testing::Test {
     SaveBackups() {
         setenv("XDG_DATA_HOME", home.path.c_str(), 1);
-        SetHub(PindleDashmire());
+        SetHub(PindleDashmire(sample_discs));
         game = &Catalog().at(0);
         saves = "pindle_dashmire/saves/" + std::string(game->id) + "/";
         settings = saves + game->id + ".toml";

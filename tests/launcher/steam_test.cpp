@@ -4,6 +4,7 @@
 #include "steam/text_vdf.h"
 #include "work/game_folders.h"
 
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +23,7 @@ struct Steam : testing::Test {
     const SteamInstall install = {root, {"7"}};
 
     Steam() {
-        SetHub(PindleDashmire());
+        SetHub(PindleDashmire(sample_discs));
         setenv("HOME", home.path.c_str(), 1);
         setenv("APPIMAGE", "/games/Race \"er\".AppImage", 1);
         setenv("APPDIR", LauncherDir().c_str(), 1);

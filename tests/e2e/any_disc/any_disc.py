@@ -1,5 +1,6 @@
 """any_disc.py RUN FOLDER: `run --game DISC` in a clean build folder compiles the program on the disc and plays it. What it
-leaves on its memory card must be the same when it is interpreted, and what can't be played gets one sentence."""
+leaves on its memory card must be the same when it is interpreted, and what can't be played gets one sentence. A build of two
+discs holds a program for each."""
 import json
 import os
 import pathlib
@@ -16,14 +17,14 @@ build = run.parent / "build-any_disc"  # beside the other build folder, so that 
 environment["BUILD_FOLDER"] = str(build)
 
 
-def play(name, **variables):
+def play(name, command, **variables):
     """The text that the program saved, what was printed, and how many instructions a cycle were interpreted."""
     folder = out / name
     shutil.rmtree(folder, ignore_errors=True)
     folder.mkdir()
     card, start = folder / "card1.mcd", time.monotonic()
     with open(folder / "log.txt", "w") as log:
-        game = subprocess.Popen([run, "--game", out / "any.cue", "--headless", "--memcard-dir", folder], cwd=folder, stdout=log,
+        game = subprocess.Popen([*command, "--headless", "--memcard-dir", folder], cwd=folder, stdout=log,
                                 stderr=subprocess.STDOUT, env=environment | variables)
         saved = None
         while game.poll() is None and not saved:
@@ -42,10 +43,11 @@ def play(name, **variables):
 
 
 shutil.rmtree(build, ignore_errors=True)
-compiled, text, interpreted = play("compiled")
+one_command = [run, "--game", out / "any.cue"]
+compiled, text, interpreted = play("compiled", one_command)
 assert "ANY-GAME.EXE" in text and "Compiling the game: " in text, text
 assert interpreted < 0.03, "the program was not compiled"
-same, text, interpreted = play("interpreted", PSX_FORCE_INTERP="1")
+same, text, interpreted = play("interpreted", one_command, PSX_FORCE_INTERP="1")
 assert interpreted > 0.1
 assert same == compiled, "the program computed something else"
 assert compiled.split()[5:7] == ["00000005", "00000003"], "interrupts of its own, the drive's answer"
@@ -55,4 +57,16 @@ for name, game, sentence in (("missing", "missing.cue", "There is no disc image 
                              ("no program", "nothing.cue", "There is no program to start on ")):
     end = subprocess.run([run, "--game", out / game], env=environment, capture_output=True, text=True)
     assert end.returncode == 1 and sentence in end.stderr and end.stderr.count("\n") == 1, f"{name}: {end}"
+
+build_two = """source "$0/cmake/prepare.sh"
+cmake "-DGAME:PATH=$1" "$build_dir"
+cmake --build "$build_dir" --target launcher_games"""
+with open(out / "two.txt", "w") as log:
+    subprocess.run(["bash", "-c", build_two, run.parent, f"{out / 'any.cue'};{out / 'other.cue'}"], check=True, env=environment,
+                   stdout=log, stderr=subprocess.STDOUT)
+games = build / "launcher_package/share/games/pindle_dashmire"
+assert sorted(game.name for game in games.iterdir()) == ["abcd-12345", "any-gameexe"]
+other, _, interpreted = play("other disc", [games / "abcd-12345/Pindle_Dashmire_Recompiled", "--disc", out / "other.cue"])
+assert interpreted < 0.03, "the second disc's program was not compiled"
+assert other != compiled
 shutil.rmtree(build)

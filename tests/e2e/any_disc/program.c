@@ -11,7 +11,10 @@ u32 count_interrupts(int wanted);
 extern u32 own_vector[2];
 void give_up(void) __attribute__((noreturn));
 
-static u32 state = 1;
+#ifndef SEED /* of another disc's program */
+#define SEED 1
+#endif
+static u32 state = SEED;
 static u32 random_number(void) { return state = state * 1664525 + 1013904223; }
 
 /* Some 30 KB of straight arithmetic with branches in it. */

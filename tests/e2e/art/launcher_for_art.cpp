@@ -1,10 +1,12 @@
 // The launcher as it is, with pictures and two other projects from the test's own server.
 #include "start/launcher.h"
 
+#include "support/sample_discs.h"
+
 #include <cstdlib>
 
 int main(int count, char** words) {
-    cvf::hub::HubInfo hub = cvf::hub::PindleDashmire();
+    cvf::hub::HubInfo hub = cvf::hub::PindleDashmire(sample_discs);
     hub.art_base_url = std::getenv("ART_SERVER");
     const std::string card = hub.art_base_url + "card.png", wide = hub.art_base_url + "wide.jpg?size=full";
     hub.catalog[0].grid_path = "grid.png";

@@ -1,4 +1,4 @@
-"""install.py LAUNCHER GAME_RIG SAMPLE OUT: on an empty home folder, the launcher finds the sample's disc image, copies it and
+"""install.py LAUNCHER GAME_RIG SAMPLE INSTALL_SAMPLE BUILD OUT: on an empty home folder, the launcher finds the sample's disc image, copies it and
 plays the copy after the original was deleted. Pictures of the install page stay in OUT."""
 import os
 import pathlib
@@ -10,7 +10,7 @@ import sys
 from desktop import Desktop
 from game_window import wait_until
 
-launcher, game_rig, sample, out = map(pathlib.Path, sys.argv[1:])
+launcher, game_rig, sample, install_sample, build, out = map(pathlib.Path, sys.argv[1:])
 home = out / "home"
 data = home / ".local/share/pindle_dashmire"
 downloads = home / "Downloads"
@@ -27,9 +27,9 @@ def run(desktop, *words, **variables):
                          stderr=subprocess.STDOUT)
 
 
-def picture(desktop, name, *presses):
+def picture(desktop, name, *presses, view="install:0"):
     words = ["--press", ",".join(presses)] if presses else []
-    process = run(desktop, "--view", "install:0", "--screenshot", out / name, "--frames", str(9 + 6 * len(presses)), *words)
+    process = run(desktop, "--view", view, "--screenshot", out / name, "--frames", str(9 + 6 * len(presses)), *words)
     if process.wait(60):
         fail(f"no picture {name}: {out / 'log.txt'}")
 
@@ -89,23 +89,40 @@ def play(desktop):
 
 
 def follow_the_launcher(desktop):
-    """An installed program of another version is exchanged at the start."""
+    """An installed program of another version is exchanged at the start, or after a question if the player wants that."""
     files = data / "games/pindle_dashmire/eur/files.txt"
     current = files.read_text()
     files.write_text("")
-    run(desktop, "--view", "hub:0", "--screenshot", out / "5_updating.bmp", "--frames", "5").wait(60)
+    picture(desktop, "5_updating.bmp", view="hub:0")
     if files.read_text() != current:
         fail("the start leaves an old game program")
+    (data / "pindle_dashmire.txt").write_text("auto_update = false\n")
+    files.write_text("")
+    picture(desktop, "6_question.bmp", "a", view="hub:0")
+    if files.read_text():
+        fail("the game program is exchanged without an answer")
+    picture(desktop, "7_updated.bmp", "a", "a", view="hub:0")
+    if files.read_text() != current:
+        fail("Play leaves an old game program")
 
 
 def remove(desktop):
-    steps = ["down"] * 8 + ["a"]
-    picture(desktop, "6_remove.bmp", *steps)
+    steps, view = ["down"] * 8 + ["a"], "game:0:Saves and install"
+    picture(desktop, "8_remove.bmp", *steps, view=view)
     if not (data / "games/pindle_dashmire/game/disc.txt").exists():
         fail("the game is removed without an answer")
-    picture(desktop, "7_removed.bmp", *steps, "left", "a")
+    picture(desktop, "9_removed.bmp", *steps, "left", "a", view=view)
     if (data / "games/pindle_dashmire/game").exists():
         fail("the game is still there")
+
+
+def has_the_sample_ready(desktop):
+    """What ./run does before it opens the launcher."""
+    other = out / "other home"
+    subprocess.run(["bash", "-c", 'source "$1"; install_sample "$2" "$3"', "bash", install_sample, build, other], check=True)
+    run(desktop, "--test-download", "0", XDG_DATA_HOME=str(other)).wait(60)
+    if "\nstate 2\n" not in (other / "pindle_dashmire/download-test.txt").read_text():
+        fail("the sample is not ready to play")
 
 
 shutil.rmtree(out, ignore_errors=True)
@@ -119,3 +136,4 @@ with Desktop(out, 1280, 720) as desktop:
     install(desktop, sample / "europe.cue", "eur")
     follow_the_launcher(desktop)
     remove(desktop)
+    has_the_sample_ready(desktop)

@@ -1,5 +1,6 @@
-"""launcher.py LAUNCHER LAUNCHER_RIG GAME_RIG INSTALL_SAMPLE BUILD OUT: home page, game page, Play, the race in its own
-window, Back and Start held, game page again. A picture of each stays in OUT."""
+"""launcher.py LAUNCHER LAUNCHER_RIG GAME_RIG SAMPLE OUT: with an empty home folder and by gamepad alone: home page, game page,
+the disc found and installed, Play, the race in its own window, Back and Start held, game page again. A picture of each stays
+in OUT."""
 import pathlib
 import shutil
 import subprocess
@@ -9,71 +10,123 @@ import time
 from desktop import Desktop, Pad, processor_seconds
 from game_window import wait_until
 
-program, rig, game_rig, install, build, out = map(pathlib.Path, sys.argv[1:])
+program, rig, game_rig, sample, out = map(pathlib.Path, sys.argv[1:])
 home = out / "home"
-usa = home / "pindle_dashmire/games/pindle_dashmire/usa"
-START, BACK = 6, 4
-CROSS = [(at + held, int(held == 0)) for at in range(3000, 12000, 1000) for held in (0, 300)]
+game = home / ".local/share/pindle_dashmire/games/pindle_dashmire"
+CROSS, BACK, START = 0, 4, 6
 
 
 def fail(text):
     sys.exit(f"launcher: {text}")
 
 
+def differ(one, other):
+    """Whether two pictures differ in more than the glow around what has the focus."""
+    return sum(abs(a - b) > 40 for a, b in zip(one[::31], other[::31])) > 300
+
+
 class Launcher:
     def __init__(self, desktop, **variables):
         self.desktop, self.pad, self.files = desktop, Pad(out / "pad.script"), out / "files.txt"
-        environment = desktop.environment | self.pad.environment(rig) | {
-            "XDG_DATA_HOME": str(home), "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy",
+        environment = {name: value for name, value in desktop.environment.items() if name not in ("XDG_DATA_HOME", "USER")}
+        environment |= self.pad.environment(rig) | {
+            "HOME": str(home), "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy",
             "LAUNCHER_RIG_FILES": str(self.files), "LAUNCHER_RIG_FOR_GAMES": str(game_rig)} | variables
         self.process = desktop.start([program, "--offline"], env=environment)
         self.window = desktop.find_window("Dudivaredu")
         wait_until(self.has_focus, "the launcher's focus")
-        time.sleep(1)
+        self.wait_for_rest()
 
     def has_focus(self):
         return self.desktop.xdotool("getactivewindow") == [self.window]
 
-    def picture(self, name):
-        time.sleep(0.8)
+    def wait_for_rest(self, before=None):
+        """Until the page is another than before and moves no more."""
+        def rests():
+            now = self.desktop.server.grab()
+            return (not before or differ(now, before)) and not differ(now, self.desktop.server.grab())
+        wait_until(rests, "another page")
+
+    def press(self, button, name):
+        before = self.desktop.server.grab()
+        self.pad.press(button)
+        self.wait_for_rest(before)
         self.desktop.picture(f"{name}.png")
+
+    def wake(self):
+        """What is pressed in the first moment counts as held from before."""
+        first = self.desktop.server.grab()
+
+        def wakes():
+            self.pad.press("right")
+            return differ(self.desktop.server.grab(), first)
+        wait_until(wakes, "an answer")
+        self.press("left", "1_home")
 
 
 def games():
     """The processes of the game program."""
-    found = subprocess.run(["pgrep", "-f", f"^{usa}/"], capture_output=True, text=True).stdout.split()
+    found = subprocess.run(["pgrep", "-f", f"^{game}/"], capture_output=True, text=True).stdout.split()
     return [int(process) for process in found]
 
 
-def to_the_race_and_back(desktop):
-    # The player's hands in the game: cross until the race begins, then the way back.
-    steps = ["0 pads 1"] + [f"{time} button 0 0 {down}" for time, down in CROSS] + [f"19000 button 0 {b} 1" for b in (BACK, START)]
-    (out / "game.script").write_text("\n".join(steps) + "\n")
-    launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(out / "game.script"), HOST_RIG_REFRESH="60")
-    launcher.picture("1_home")
+def install_the_disc(launcher):
+    launcher.wake()
     opened = launcher.files.read_text()
     time.sleep(1)
     if launcher.files.read_text() != opened:
         fail(f"a page at rest opens files: {launcher.files}")
+    launcher.press("a", "2_game_page")
     launcher.pad.press("a")
-    launcher.picture("2_game_page")
+    wait_until(lambda: "sample.cue" in launcher.files.read_text(), "the search for discs")
+    time.sleep(1)
+    launcher.wait_for_rest()
+    launcher.desktop.picture("3_disc_found.png")
     launcher.pad.press("a")
-    launcher.picture("3_note")
+    wait_until((game / "usa/files.txt").exists, "the installed game")
+    time.sleep(1)
+    launcher.wait_for_rest()
+    launcher.desktop.picture("4_installed.png")
+
+
+def shows_the_road(desktop):
+    """Blue sky."""
+    pixels = desktop.server.grab(out / "6_race.png")
+    return sum(pixels[i] < 130 and pixels[i + 1] < 180 and pixels[i + 2] > 185 for i in range(0, len(pixels), 30)) > 2000
+
+
+def to_the_race_and_back(desktop):
+    hands = out / "game.script"
+
+    def press(*states):
+        with open(hands, "a") as script:
+            script.writelines(f"0 button 0 {button} {down}\n" for button, down in states)
+    hands.write_text("0 pads 1\n")
+    launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands), HOST_RIG_REFRESH="60")
+    install_the_disc(launcher)
+    launcher.press("a", "5_note")
     launcher.pad.press("a")
     wait_until(games, "the game")
     wait_until(lambda: not launcher.has_focus(), "the game's window")
-    time.sleep(5)
+
+    def races():
+        press((CROSS, 1))
+        time.sleep(0.3)
+        press((CROSS, 0))
+        return shows_the_road(desktop)
+    wait_until(races, "the race")
     before = processor_seconds(launcher.process)
-    time.sleep(10)
+    time.sleep(5)
     behind = processor_seconds(launcher.process) - before
-    print(f"the launcher behind the game uses {behind:.2f} s of 10")
-    if behind > 0.5:
+    print(f"the launcher behind the game uses {behind:.2f} s of 5")
+    if behind > 0.25:
         fail("the launcher takes time from the game")
-    launcher.picture("4_race")
     launcher.pad.set("start", True)  # still held when the launcher is back
+    press((BACK, 1), (START, 1))
     wait_until(lambda: not games(), "the end of the game")
     wait_until(launcher.has_focus, "the launcher's return")
-    launcher.picture("5_game_page_again")
+    launcher.wait_for_rest()
+    desktop.picture("7_game_page_again.png")
     launcher.pad.set("start", False)
     time.sleep(1)
     if games():
@@ -84,7 +137,8 @@ def to_the_race_and_back(desktop):
 
 
 shutil.rmtree(out, ignore_errors=True)
-home.mkdir(parents=True)
-subprocess.run(["bash", "-c", 'source "$1"; install_sample "$2" "$3"', "bash", install, build, home], check=True)
+(home / "Downloads").mkdir(parents=True)
+for file in sample.glob("sample.*"):
+    shutil.copy(file, home / "Downloads")
 with Desktop(out, 1280, 720) as desktop:
     to_the_race_and_back(desktop)

@@ -3,6 +3,7 @@
 #include "config/user_settings.h"
 #include "play/game_settings.h"
 #include "settings/file_settings.h"
+#include "support/sample_discs.h"
 
 #include <iostream>
 
@@ -13,7 +14,7 @@ template <typename Value> static void Print(const char* key, const Setting<Value
 }
 
 int main(int count, char** words) {
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     const std::string folder = words[1];
     TomlSettings store(folder + "/chosen.toml");
     for (int i = 2; i < count; i++) {

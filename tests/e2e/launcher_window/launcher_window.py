@@ -40,7 +40,12 @@ class Widgets:
 
     def focus(self):
         self.desktop.xdotool("windowactivate", "--sync", self.window)
-        time.sleep(0.5)  # what is pressed in the first moment counts as held from before
+        since = len(self.lines())
+
+        def answers():
+            self.pad.press("lb")  # does nothing on this page
+            return "pressed lb" in self.lines()[since:]
+        wait_until(answers, "an answer")  # what is pressed in the first moment counts as held from before
 
     def close(self):
         with open(self.pad.script, "a") as script:
@@ -100,11 +105,10 @@ def held_over_a_change_of_focus(first, desktop):
     time.sleep(0.8)
     since = len(first.lines())
     first.focus()
-    time.sleep(0.5)
     first.pad.set("start", False)
     desktop.xdotool("keyup", "Escape")
     time.sleep(0.3)
-    if first.lines()[since:]:
+    if set(first.lines()[since:]) != {"pressed lb"}:
         fail(f"what was held counted as pressed: {first.lines()[since:]}")
     first.pad.press("start")
     desktop.xdotool("key", "Escape")
@@ -167,7 +171,8 @@ def expected_sounds():
 
 def sounds_are_the_formulas():
     recording = out / "sounds.raw"
-    variables = {"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(recording), "ASAN_OPTIONS": "detect_leaks=0"}
+    variables = {"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(recording), "SDL_DISKAUDIODELAY": "1",
+                 "ASAN_OPTIONS": "detect_leaks=0"}
     subprocess.run([program, "sounds"], check=True, env=os.environ | variables)
     left = array.array("f", recording.read_bytes())[::2]
     position = 0

@@ -11,6 +11,7 @@
 #include <SDL.h>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 
 using namespace cvf::hub;
 using namespace cvf::hub::dash;
@@ -123,16 +124,27 @@ class Widgets : public Screen {
     bool first = true;
 };
 
+// Until the recording is so much longer.
+static void Record(uintmax_t milliseconds) {
+    const char* recording = SDL_getenv("SDL_DISKAUDIOFILE");
+    std::error_code none_yet;
+    const auto length = [&] {
+        const uintmax_t bytes = std::filesystem::file_size(recording, none_yet);
+        return none_yet ? 0 : bytes / (48 * 2 * sizeof(float));
+    };
+    for (const uintmax_t end = length() + milliseconds; length() < end;) SDL_Delay(2);
+}
+
 // One after the other, each with silence around it.
 static int PlaySounds() {
     InitUiSounds();
     int sound = 0;
-    for (Uint32 length : {45, 195, 120, 50, 180, 980, 420, 1600}) {
-        SDL_Delay(300);
+    for (const uintmax_t length : {45, 195, 120, 50, 180, 980, 420, 1600}) {
+        Record(300);
         PlayUiSound((UiSound)sound++);
-        SDL_Delay(length);
+        Record(length);
     }
-    SDL_Delay(300);
+    Record(300);
     ShutdownUiSounds();
     return 0;
 }

@@ -1,0 +1,46 @@
+"""catalogue.py DISC_FACTS OUT [DISC REGION]...: writes the catalogue's rows for the discs that the build holds a game program
+for into OUT/built_discs.h, and the folder of each one's program into OUT/folders.txt."""
+import hashlib
+import json
+import pathlib
+import subprocess
+import sys
+import zlib
+
+REGIONS = {"NTSC-U": ("USA", "usa"), "PAL": ("Europe", "eur"), "NTSC-J": ("Japan", "jpn")}
+
+
+def digests(path):
+    """Size and checksums of the tested dump."""
+    sums, crc, size = (hashlib.sha1(), hashlib.md5()), 0, 0
+    with open(path, "rb") as file:
+        while piece := file.read(1 << 20):
+            for each in sums:
+                each.update(piece)
+            crc, size = zlib.crc32(piece, crc), size + len(piece)
+    return [f"{size:,} bytes", *(each.hexdigest().upper() for each in sums), f"{crc:08X}"]
+
+
+facts, out, *discs = sys.argv[1:]
+rows = []
+for disc, region in zip(discs[::2], discs[1::2]):
+    read = subprocess.run([facts, disc], stdout=subprocess.PIPE, text=True, check=False)
+    if read.returncode:
+        sys.exit(1)
+    serial, own_region, image, data = read.stdout.split("\n")[:4]
+    name, folder = REGIONS.get(own_region if region == "-" else region, (serial, serial.lower()))
+    if any(serial == row[0] for row in rows):
+        sys.exit(f"Two of the discs are {serial}. A build holds one game, with one disc a region.")
+    if any(folder == row[2] for row in rows):
+        folder = serial.lower()
+    rows.append([serial, name, folder, pathlib.Path(image).name, *(digests(data) if data else [""] * 4)])
+
+out = pathlib.Path(out)
+out.mkdir(parents=True, exist_ok=True)
+(out / "folders.txt").write_text("".join(row[2] + "\n" for row in rows))
+(out / "built_discs.h").write_text(
+    "// Written by the build: the discs that it holds a game program for.\n"
+    '#include "work/hub.h"\n\n'
+    "static const std::vector<cvf::hub::DiscVariant> built_discs = {\n"
+    + "".join("    {" + ", ".join(json.dumps(text, ensure_ascii=False) for text in row) + "},\n" for row in rows)
+    + "};\n")
