@@ -58,7 +58,7 @@ class Desktop:
 
 
 class Pad:
-    """The gamepad of one launcher; its moves are lines that are added to the rig's script."""
+    """The gamepad of one launcher or game; its moves are lines that are added to the rig's script."""
 
     def __init__(self, script):
         self.script = pathlib.Path(script)
@@ -76,3 +76,14 @@ class Pad:
         for name in names:
             self.set(name, True, False)
             time.sleep(0.15)
+
+
+def start_the_race(desktop, hands, picture):
+    """In the sample game, whose pad is `hands`: cross until the blue sky of its course shows."""
+    def races():
+        hands.set("a", True)
+        time.sleep(0.3)
+        hands.set("a", False)
+        pixels = desktop.server.grab(desktop.out / picture)
+        return sum(pixels[i] < 130 and pixels[i + 1] < 180 and pixels[i + 2] > 185 for i in range(0, len(pixels), 30)) > 2000
+    wait_until(races, "the race")

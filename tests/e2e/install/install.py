@@ -7,7 +7,7 @@ import signal
 import subprocess
 import sys
 
-from desktop import Desktop
+from desktop import Desktop, Pad, start_the_race
 from game_window import wait_until
 
 launcher, game_rig, sample, install_sample, build, out = map(pathlib.Path, sys.argv[1:])
@@ -70,18 +70,11 @@ def games():
     return [int(game) for game in subprocess.run(["pgrep", "-f", f"^{program}/"], capture_output=True, text=True).stdout.split()]
 
 
-def shows_the_road(desktop):
-    """Blue sky: the game races by itself when it is left alone."""
-    pixels = desktop.server.grab(out / "4_race.png")
-    return sum(pixels[i] < 130 and pixels[i + 1] < 180 and pixels[i + 2] > 185 for i in range(0, len(pixels), 30)) > 2000
-
-
 def play(desktop):
-    process = run(desktop, "--test-play", "0", LD_PRELOAD=str(game_rig), HOST_RIG_REFRESH="60")
+    hands = Pad(out / "game.script")
+    process = run(desktop, "--test-play", "0", LD_PRELOAD=str(game_rig), HOST_RIG_REFRESH="60", HOST_RIG_SCRIPT=str(hands.script))
     wait_until(games, "the game")
-    wait_until(lambda: shows_the_road(desktop) or not games(), "the race")
-    if not games():
-        fail(f"the game ended: {out / 'log.txt'}")
+    start_the_race(desktop, hands, "4_race.png")
     for game in games():
         os.kill(game, signal.SIGTERM)
     if process.wait(60):

@@ -7,13 +7,12 @@ import subprocess
 import sys
 import time
 
-from desktop import Desktop, Pad, processor_seconds
+from desktop import Desktop, Pad, processor_seconds, start_the_race
 from game_window import wait_until
 
 program, rig, game_rig, sample, out = map(pathlib.Path, sys.argv[1:])
 home = out / "home"
 game = home / ".local/share/pindle_dashmire/games/pindle_dashmire"
-CROSS, BACK, START = 0, 4, 6
 
 
 def fail(text):
@@ -89,32 +88,15 @@ def install_the_disc(launcher):
     launcher.desktop.picture("4_installed.png")
 
 
-def shows_the_road(desktop):
-    """Blue sky."""
-    pixels = desktop.server.grab(out / "6_race.png")
-    return sum(pixels[i] < 130 and pixels[i + 1] < 180 and pixels[i + 2] > 185 for i in range(0, len(pixels), 30)) > 2000
-
-
 def to_the_race_and_back(desktop):
-    hands = out / "game.script"
-
-    def press(*states):
-        with open(hands, "a") as script:
-            script.writelines(f"0 button 0 {button} {down}\n" for button, down in states)
-    hands.write_text("0 pads 1\n")
-    launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands), HOST_RIG_REFRESH="60")
+    hands = Pad(out / "game.script")
+    launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
     install_the_disc(launcher)
     launcher.press("a", "5_note")
     launcher.pad.press("a")
     wait_until(games, "the game")
     wait_until(lambda: not launcher.has_focus(), "the game's window")
-
-    def races():
-        press((CROSS, 1))
-        time.sleep(0.3)
-        press((CROSS, 0))
-        return shows_the_road(desktop)
-    wait_until(races, "the race")
+    start_the_race(desktop, hands, "6_race.png")
     before = processor_seconds(launcher.process)
     time.sleep(5)
     behind = processor_seconds(launcher.process) - before
@@ -122,7 +104,8 @@ def to_the_race_and_back(desktop):
     if behind > 0.25:
         fail("the launcher takes time from the game")
     launcher.pad.set("start", True)  # still held when the launcher is back
-    press((BACK, 1), (START, 1))
+    hands.set("back", True)
+    hands.set("start", True)
     wait_until(lambda: not games(), "the end of the game")
     wait_until(launcher.has_focus, "the launcher's return")
     launcher.wait_for_rest()
