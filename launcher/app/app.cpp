@@ -50,7 +50,7 @@ void App::Init() {
     art.Start(!options.offline);
     projects.Start(!options.offline, options.release_server);
     if (IsGame(options.hover)) home_tile = options.hover;
-    if (IsGame(options.test_play) && !Launch(options.test_play)) status = 1;
+    if (IsGame(options.test_play) && !LaunchAtOnce(options.test_play)) status = 1;
     if (IsGame(options.test_install)) Install(options.test_install, AbsolutePath(options.test_install_path));
     if (IsGame(options.test_download)) CheckGameUpdates(games[(size_t)options.test_download]->jobs);
     if (!IsGame(options.test_download)) UpdatePrograms();
@@ -122,6 +122,7 @@ bool App::Poll() {
 
 void App::Open(Page which) {
     if (!HasPage(which)) return;
+    play_next = -1;
     page = which;
     visit++;
 }
@@ -200,14 +201,6 @@ void App::UpdatePrograms() {
     }
 }
 
-bool App::BringProgram(int index) {
-    const GameInfo& game = Catalog()[(size_t)index];
-    const DiscVariant* disc = ReadInstalledDisc(game).variant;
-    const std::string failure = disc && !GameRunning() ? BringGameProgram(game, *disc) : "";
-    if (!failure.empty()) dash::ShowMessage(failure, true);
-    return failure.empty();
-}
-
 void App::DropFile(const std::string& path) {
     if (page != Page::Install || dash::ModalOpen()) return;
     Install(current_game, path);
@@ -242,6 +235,10 @@ GameTexts App::Texts(int index) const {
 
 void App::PrimaryAction(int index) {
     GameState& game = *games[(size_t)index];
+    if (JobRuns(index) && game.jobs.kind == GameJobKind::ProgramUpdate) {
+        play_next = index;
+        return;
+    }
     if (JobRuns(index))
         return dash::ShowMessage("Please wait until " + game.jobs.task.Status() + " finishes.", false);
     if (game.install_state == ReadyToPlay) return Play(index);
@@ -250,22 +247,35 @@ void App::PrimaryAction(int index) {
     dash::ShowMessage(game.jobs.message, false);
 }
 
+void App::UpdateAndPlay(int index) {
+    const DiscVariant* disc = ReadInstalledDisc(Catalog()[(size_t)index]).variant;
+    if (!disc || GameRunning()) return PlayWithNote(index);
+    StartProgramUpdate(Catalog()[(size_t)index], *disc, games[(size_t)index]->jobs);
+    play_next = index;
+}
+
+bool App::LaunchAtOnce(int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    const DiscVariant* disc = ReadInstalledDisc(game).variant;
+    const std::string failure = disc && !GameRunning() ? BringGameProgram(game, *disc) : "";
+    if (!failure.empty()) dash::ShowMessage(failure, true);
+    return failure.empty() && Launch(index);
+}
+
 void App::Play(int index) {
     const GameInfo& game = Catalog()[(size_t)index];
     const DiscVariant* disc = ReadInstalledDisc(game).variant;
-    if (GameRunning() || !disc || settings->GetBool("auto_update", true) ||
-        CompareGameProgram(game, *disc) != ProgramState::Differs)
-        return PlayWithNote(index);
+    const ProgramState program = disc ? CompareGameProgram(game, *disc) : ProgramState::Current;
+    if (GameRunning() || program == ProgramState::Current) return PlayWithNote(index);
+    if (program == ProgramState::Missing || settings->GetBool("auto_update", true))
+        return UpdateAndPlay(index);
     OpenGamePage(index);
     dash::Confirm2(
         "Update the game?",
         "The launcher has another version of the game program than the one that is installed. Your saves and "
         "settings stay.",
-        "Update and play",
-        [this, index] {
-            if (BringProgram(index)) PlayWithNote(index);
-        },
-        "Play without updating", [this, index] { PlayWithNote(index); });
+        "Update and play", [this, index] { UpdateAndPlay(index); }, "Play without updating",
+        [this, index] { PlayWithNote(index); });
 }
 
 void App::PlayWithNote(int index) {
@@ -306,11 +316,6 @@ bool App::Launch(int index) {
     if (game.kind == PlayStationDisc && !ReadInstalledDisc(game).variant) {
         OpenInstallPage(index);
         return false;
-    }
-    if (const DiscVariant* disc = ReadInstalledDisc(game).variant) {
-        const bool wanted = settings->GetBool("auto_update", true) ||
-                            CompareGameProgram(game, *disc) == ProgramState::Missing;
-        if (wanted && !BringProgram(index)) return false;
     }
     std::error_code ignored;
     std::filesystem::create_directories(UserDataDir(game), ignored);
@@ -372,6 +377,9 @@ void App::PollJobs() {
         if (shown_there || !PollGameJob(Catalog()[(size_t)i], jobs)) continue;
         RefreshInstallStates();
         if (!jobs.message.empty()) dash::ShowMessage(jobs.message, jobs.error);
+        if (play_next != i) continue;
+        play_next = -1;
+        if (!jobs.error) PlayWithNote(i);
     }
 }
 

@@ -105,8 +105,9 @@ class App {
     void OpenFirstPage();
     bool IsBusy() const;
     bool MayRemove(int game) const;
-    bool BringProgram(int game); // of the installed disc; false: the player was told why not
     void UpdatePrograms();
+    void UpdateAndPlay(int game);
+    bool LaunchAtOnce(int game); // with the launcher's program, and no question or note
     void PlayWithNote(int game);
     bool TellTestResult(int game, const char* file_name); // once its job has ended
     void PollGame();
@@ -118,6 +119,7 @@ class App {
     void PollSteam();
 
     Page page = Page::Home, shown_page = Page::Home;
+    int play_next = -1; // a game whose program is still being updated, unless the player goes elsewhere
 };
 
 } // namespace cvf::hub
