@@ -8,12 +8,11 @@ add_custom_command(OUTPUT ${catalogue}/built_discs.h ${catalogue}/folders.txt
                    COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/catalogue.py $<TARGET_FILE:disc_facts>
                            ${catalogue} ${GAME_DISCS}
                    DEPENDS catalogue.py disc_facts ${disc_files} COMMENT "Discs of the launcher's catalogue" VERBATIM)
+add_custom_target(launcher_catalogue DEPENDS ${catalogue}/built_discs.h)
 add_custom_target(launcher_games ALL
                   COMMAND ${CMAKE_COMMAND} "-DPROGRAMS=${GAME_PROGRAMS}" -DNAMES=${catalogue}/folders.txt
                           -DSHARED=${GAME_FOLDER} -DTO=${LAUNCHER_FOLDER}/share/games/pindle_dashmire
                           -P ${CMAKE_CURRENT_SOURCE_DIR}/package_game.cmake
                   DEPENDS ${catalogue}/folders.txt COMMENT "Game programs of the launcher's package" VERBATIM)
-add_dependencies(launcher_games game_folder)
+add_dependencies(launcher_games game_folder launcher_catalogue)
 add_dependencies(launcher_program launcher_games)
-target_sources(launcher_program PRIVATE ${catalogue}/built_discs.h)
-target_include_directories(launcher_program PRIVATE ${catalogue})

@@ -51,8 +51,8 @@ void Art::ReadAll(const WebAccess& web) {
             if (MakeBackdrop(picture, &backdrop)) queue.Add(&games[i].backdrop, backdrop);
             queue.Add(&games[i].hero, picture);
         }
-        if (Read(game, "grid", game.grid_path, web, &picture)) queue.Add(&games[i].grid, picture);
         if (Read(game, "logo", game.logo_path, web, &picture)) queue.Add(&games[i].logo, picture);
+        if (Read(game, "grid", game.grid_path, web, &picture)) queue.Add(&games[i].grid, picture);
     }
     if (ReadPicture(PackagedArt() + "header.png", &picture)) queue.Add(&header, picture);
     SetStatus(failed ? "Some game art could not be downloaded; it is tried again next time." : "");
