@@ -3,6 +3,7 @@
 #include "board/guest_memory.h"
 #include "config/host_choices.h"
 #include "frontend/startup.h"
+#include "frontend/widescreen_setup.h"
 #include "gpu/display_aspect.h"
 #include "mods/translations/translations.h"
 #include "overlays/overlays.h"
@@ -49,6 +50,7 @@ int activate_mods(Startup& startup) {
     host_choices_reset(startup.game.runtime.turbo_audio_sink);
     display_aspect_reset();
     mod_start_features();
+    choose_split_view(startup.game, netplay);
     host_choices_apply_loading();
     xlate_set_language(startup.language);
     return GO_ON;

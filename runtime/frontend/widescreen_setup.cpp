@@ -75,3 +75,11 @@ void hand_over_widescreen(const GameConfig& game) {
     set_draw_distance_clamp_sites(game.draw_distance_clamps);
     set_draw_distance_clamp_enabled(0);
 }
+
+void choose_split_view(const GameConfig& game, bool online) {
+    const std::string& aspect = game.local_viewport_aspect;
+    const bool wide = online && game.local_viewport == "vertical_split" && !aspect.empty();
+    if (wide) host_select_display_aspect(aspect == "21:9" ? 21 : 16, 9);
+    if (wide && aspect == "adaptive") host_select_adaptive_aspect(21, 9);
+    widescreen_set_native_wide(wide, 0);
+}

@@ -2,6 +2,7 @@
 #include "gpu/display_aspect.h"
 #include "gpu/opengl/pipeline.h"
 #include "gpu/opengl/presentation.h"
+#include "gpu/opengl/wide_drawing.h"
 #include "gpu/opengl/wide_surfaces.h"
 #include "opengl/opengl_fixture.h"
 
@@ -111,4 +112,37 @@ TEST_F(OpenGl, PicturesWiderThanTheCardsTexturesStayAtFourByThree) {
     EXPECT_EQ(num * 480, den * 1022) << "511 columns";
     num = 16, den = 9;
     EXPECT_FALSE(gl_limit_wide_aspect(320, &num, &den));
+}
+
+// A vertex word ends at 1023; precise positions go on.
+TEST_F(OpenGl, PreciseTrianglesReachAnyDistance) {
+    enum { RED = 0x7C1F }; // magenta
+    start();
+    gp0({0xA0000000, at(0, 256), at(16, 16)});
+    for (int i = 0; i < 16 * 8; i++) gpu_write_gp0(RED << 16 | RED);
+    const u32 page = 16 | 2 << 7;
+    const auto drawn = [&](auto draw) {
+        select_surface();
+        draw();
+        return seen();
+    };
+    const auto precise = [&](double x, double w) {
+        const PreciseVertex v[] = {{KEY + 10, 20, 1, 0, 0, .5, .5, .5},
+                                   {x * w, 40 * w, w, 15, 0, .5, .5, .5},
+                                   {KEY + 10, 200, 1, 0, 15, .5, .5, .5}};
+        gl_draw_precise_triangle(v, page, 0, 0, 1, -1, 0);
+    };
+    const auto near = drawn([&] { precise(KEY + 300, 1); });
+    const auto by_packet = drawn([&] {
+        gp0({0x25808080, at(KEY + 10, 20), 0, at(KEY + 300, 40), page << 16 | 15, at(KEY + 10, 200), 0xF00});
+    });
+    EXPECT_EQ(near, by_packet);
+
+    const auto far = drawn([&] { precise(KEY + 5000, 2); }), behind = drawn([&] { precise(KEY + 5000, -1); });
+    const auto colour = [](const std::vector<u32>& pixels, int x, int y) {
+        return pixels[(size_t)(y * WIDTH + x)];
+    };
+    EXPECT_EQ(colour(far, WIDTH - 1, 30), 0xFFFF00FFu) << "up to the last column of the margin";
+    EXPECT_NE(colour(far, MARGIN, 30), 0xFFFF00FFu);
+    EXPECT_NE(colour(behind, WIDTH - 1, 30), 0xFFFF00FFu);
 }
