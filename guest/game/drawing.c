@@ -3,6 +3,7 @@
 
 #include "hardware.h"
 #include "letters.h"
+#include "screen_sites.h"
 
 #define LIST_WORDS 12000
 #define END_OF_LIST 0x00FFFFFFu
@@ -13,7 +14,13 @@ static struct frame {
 } frames[2];
 
 static struct frame* frame;
-static int used;
+
+/* Where the next packet goes. */
+static struct room {
+    u32* words;
+    int used, size;
+} scene, panel, *room = &scene;
+
 static volatile u32 vblanks;
 
 static void count_vblank(void) { vblanks++; }
@@ -39,21 +46,24 @@ static void clear_table(void) {
 
 static void begin_frame(void) {
     frame = frame == &frames[0] ? &frames[1] : &frames[0];
-    used = 0;
+    scene = (struct room){frame->words, 0, LIST_WORDS};
+    panel = (struct room){panel_packets[frame - frames], 0, PANEL_WORDS};
     clear_table();
 }
 
+void draw_on_panel(int on) { room = on ? &panel : &scene; }
+
 u32* draw_begin(int words) {
     static u32 spare[16];
-    return used + words + 1 > LIST_WORDS ? spare : &frame->words[used + 1];
+    return room->used + words + 1 > room->size ? spare : &room->words[room->used + 1];
 }
 
 void draw_end(int depth, int words) {
-    if (used + words + 1 > LIST_WORDS) return;
+    if (room->used + words + 1 > room->size) return;
     if (depth < 0) depth = 0;
     if (depth >= DEPTHS) depth = DEPTHS - 1;
-    u32* packet = &frame->words[used];
-    used += words + 1;
+    u32* packet = &room->words[room->used];
+    room->used += words + 1;
     packet[0] = (u32)words << 24 | frame->table[depth];
     frame->table[depth] = guest_link(packet);
 }

@@ -32,6 +32,10 @@ u32* draw_packet(int depth, int words);
 u32* draw_begin(int words);
 void draw_end(int depth, int words);
 
+/* From now on packets go to a place of their own, by which a wider picture knows them: they stand at its
+ * edges. */
+void draw_on_panel(int on);
+
 void draw_quad(int depth, const u32 corners[4], u32 colour);
 void draw_shaded_quad(int depth, const u32 corners[4], const u32 colours[4]);
 void draw_rectangle(int depth, int x, int y, int width, int height, u32 colour);

@@ -30,7 +30,9 @@ static void step(u32 buttons) {
 }
 
 static void show(void) {
+    draw_on_panel(1);
     race_draw_panel();
+    draw_on_panel(0);
     race_draw();
     drawing_show();
 }

@@ -25,6 +25,14 @@ near_enough_site:
     nop
     .end near_enough
 
+    .bss
+    .globl panel_packets, panel_packets_end
+    .balign 4
+panel_packets:
+    .space  3200
+panel_packets_end:
+    .text
+
     .globl sum_of_four, sum_of_two, sum_of_one
     .ent sum_of_four
 sum_of_four:

@@ -12,13 +12,14 @@ from scripted_game import Run, picture, prepare
 SCRIPT = ["100 shot menu.png", "104 forward 1", "250 1 cross", "260 1", "500 1 cross", "660 forward 0",
           "700 seen before.png", "720 seen seen.png", "730 shot race.png", "734 quit"]
 FIXED = {"[widescreen]\n": "[widescreen]\nnative_wide = false\n"}
+HUD_STAYS = {"nw_left_hud_packet_lo": "# nw_left_hud_packet_lo", "nw_left_hud_packet_hi": "# nw_left_hud_packet_hi"}
 out = prepare(sys.argv[1:])
 
 
 def play(aspect, mode, renderer="software"):
     num, den = aspect.split(":")
     name = f"{num}x{den}_{mode}" + ("_opengl" if renderer == "opengl" else "")
-    run = Run(name, script=[f"mod aspect {num} {den}", *SCRIPT], described=FIXED if mode == "fixed" else {},
+    run = Run(name, script=[f"mod aspect {num} {den}", *SCRIPT], described={"fixed": FIXED, "unmoved": HUD_STAYS}.get(mode),
               settings=f"[video]\nrenderer = '{renderer}'\nwindow_width = 960\nantialiasing = false\n",
               PSX_FAST_FORWARD_SPEED="max").play(display.name)
     for part in "menu", "race", "seen":
@@ -37,7 +38,7 @@ def bars(path):
 
 with Display(1280, 960) as display, concurrent.futures.ThreadPoolExecutor(4) as pool:
     cases = [("4:3", "wider"), ("16:9", "wider"), ("21:9", "wider"), ("16:9", "fixed"), ("21:9", "fixed"),
-             ("16:9", "wider", "opengl")]
+             ("16:9", "unmoved"), ("16:9", "wider", "opengl")]
     runs = dict(zip(cases, pool.map(lambda case: play(*case), cases)))
 
 plain = runs["4:3", "wider"]
@@ -51,7 +52,7 @@ for case, run in runs.items():
     assert run.pieces > plain.pieces, "a wider display shows no more of the race"
     assert bars(run.folder / "race.png") < 0.01, "the race doesn't fill the display"
     assert bars(run.folder / "menu.png") > 0.2, "the menu is stretched"
-    if case[1] == "wider" and "opengl" not in case:
+    if case[1] == "unmoved":  # the HUD stands where the game puts it
         margin = (wide - width) // 2
         assert margin == (width * int(case[0][:2]) // 12 - width) // 2, margin
         assert [row[3 * margin:3 * (margin + width)] for row in rows] == console, "the console's picture has changed"
