@@ -128,6 +128,14 @@ static const Case CASES[] = {
      "",
      "b/f collides at disc_user:0x9302-0x9303 with a/f\n"
      "b/f has an incompatible guard at disc_user:0x9303-0x9304 with a/f\n"},
+    {"one place under two addresses",
+     {{"a",
+       writes(
+           "{feature = 'f', target = 'main_exe', address = 0x80010000, expected = '0011', replace = "
+           "'0012'}, {feature = 'f', target = 'main_exe', address = 0xA0010001, expected = '11', replace = "
+           "'13'}")}},
+     "",
+     "a/f collides at main_exe:0xa0010001-0xa0010002 with a/f\n"},
     {"code of this program has one owner",
      {{"a", ON + "plugin = [{feature = 'f', id = 'known'}, {feature = 'f', id = 'known'}]"},
       {"b", ON + "plugin = [{feature = 'f', id = 'known'}, {feature = 'f', id = 'unknown'}]"}},

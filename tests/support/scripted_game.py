@@ -16,8 +16,9 @@ class Run:
     source = program = disc = out = None  # from the command line, see prepare
 
     def __init__(self, name, game="", settings="", script=(f"{TITLE} shot title.png", f"{TITLE + 4} quit"), words=(),
-                 folders=None, described=None, **variables):
+                 folders=None, disc=None, described=None, **variables):
         self.name, self.game, self.settings = name, game, settings
+        self.disc = disc or self.disc
         self.script, self.words, self.variables, self.folders = script, words, variables, folders or {}
         self.described = described or {}  # texts of the description, by what they take the place of
 

@@ -21,35 +21,46 @@ def sha256(content):
     return hashlib.sha256(content).hexdigest()
 
 
-def add(name, title, text, files=None, game="PINDLE_SAMPLE", version=7):
+def add(name, title, text, files=None, feature="", game="PINDLE_SAMPLE"):
+    """A package with one feature, or without any: then it is switched on as a whole."""
     folder = installed / name / "1.0.0"
     folder.mkdir(parents=True)
     for file, content in (files or {}).items():
         (folder / file).write_bytes(content)
-    (folder / "manifest.toml").write_text(f"""format_version = {version}
+    disc_line = f'disc_sha256 = "{sha256(disc)}"\n' if "[[overlay]]" in text else ""
+    feature = feature and f'\n[[feature]]\nid = "{feature}"\nname = "{title}"\n'
+    (folder / "manifest.toml").write_text(f"""format_version = 7
 id = "{name}"
 version = "1.0.0"
 name = "{title}"
 
 [[target]]
 game_id = "{game}"
-{text}""")
+{disc_line}{feature}{text}""")
 
 
-def place(address, count=4):
-    return f'target = "main_exe"\naddress = 0x{address:08X}\nexpected = "{program.bytes_at(address, count).hex()}"'
-
-
-def speed_limit(value):
+def number(feature, name, label, low, high, default):
     return f"""
-[[feature]]
-id = "speed-limit"
-name = "Speed limit"
+[[option]]
+feature = "{feature}"
+id = "{name}"
+label = "{label}"
+type = "integer"
+min = {low}
+max = {high}
+default = {default}
+"""
 
+
+def patch(feature, address, change, count=4):
+    """A change of the program, which happens only where its bytes are as they were built."""
+    return f"""
 [[patch]]
-feature = "speed-limit"
-{place(top_speed)}
-replace = "{value.to_bytes(2, "little").hex()}{program.bytes_at(top_speed)[2:].hex()}"
+feature = "{feature}"
+target = "main_exe"
+address = 0x{address:08X}
+expected = "{program.bytes_at(address, count).hex()}"
+{change}
 """
 
 
@@ -62,79 +73,27 @@ def find_file(name):
 
 
 top_speed = program.find_number("car_move", 900)
-add("sample.top-speed", "Top speed", f"""
-[[feature]]
-id = "top-speed"
-name = "Top speed"
+add("sample.top-speed", "Top speed",
+    number("top-speed", "speed", "Speed", 100, 2000, 400)
+    + patch("top-speed", top_speed, 'replace_from = {option = "speed", encoding = "u16le"}'), feature="top-speed")
 
-[[option]]
-feature = "top-speed"
-id = "speed"
-label = "Speed"
-type = "integer"
-min = 100
-max = 2000
-default = 400
-
-[[patch]]
-feature = "top-speed"
-{place(top_speed)}
-replace_from = {{option = "speed", encoding = "u16le"}}
-""")
-
-add("sample.bar-colour", "Colour of the speed bar", f"""
-[[feature]]
-id = "bar"
-name = "Colour of the speed bar"
-
-[[option]]
-feature = "bar"
-id = "colour"
-label = "Blue, green and red, a byte each"
-type = "integer"
-min = 0
-max = 0xFFFFFF
-default = 0xFF4040
-
-[[patch]]
-feature = "bar"
-{place(program.find_number("race_draw_panel", 0x28A0FF), 8)}
-replace_from = {{option = "colour", encoding = "mips_lui_ori_u32"}}
-""")
+add("sample.bar-colour", "Colour of the speed bar",
+    number("bar", "colour", "Blue, green and red, a byte each", 0, 0xFFFFFF, 0xFF4040)
+    + patch("bar", program.find_number("race_draw_panel", 0x28A0FF),
+            'replace_from = {option = "colour", encoding = "mips_lui_ori_u32"}', 8), feature="bar")
 
 title = "PINDLE DASHMIRE"
-add("sample.title", "Another title", f"""
-[[feature]]
-id = "title"
-name = "Another title"
-
-[[option]]
-feature = "title"
-id = "last"
-label = "Its last letter, as a number"
-type = "integer"
-min = 65
-max = 90
-default = 65
-
-[[patch]]
-feature = "title"
-{place(program.find_text(title), len(title))}
-fields = [
+add("sample.title", "Another title",
+    number("title", "last", "Its last letter, as a number", ord("A"), ord("Z"), ord("A"))
+    + patch("title", program.find_text(title), f"""fields = [
   {{offset = 0, replace = "{b'S'.hex()}"}},
   {{offset = 3, replace = "{b'G'.hex()}"}},
   {{offset = 14, option = "last", encoding = "u8"}},
-]
-""")
+]""", len(title)), feature="title")
 
 offset, stock = find_file("COURSE.BIN")
 payload = pathlib.Path(course).read_bytes()
-add("sample.three-corners", "Three corners", f"""disc_sha256 = "{sha256(disc)}"
-
-[[feature]]
-id = "course"
-name = "A course with three corners"
-
+add("sample.five-corners", "A course with five corners", f"""
 [[overlay]]
 feature = "course"
 target = "disc_user"
@@ -142,20 +101,22 @@ offset = {offset}
 file = "COURSE.BIN"
 sha256 = "{sha256(payload)}"
 expected_sha256 = "{sha256(stock[:len(payload)])}"
-""", {"COURSE.BIN": payload})
+""", {"COURSE.BIN": payload}, feature="course")
 
-patch = pathlib.Path(mods, "patch")
-subprocess.run(["xdelta3", "-e", "-f", "-s", track, other_track, patch], check=True)
+difference = pathlib.Path(mods, "disc.xdelta")
+subprocess.run(["xdelta3", "-e", "-f", "-s", track, other_track, difference], check=True)
 other = pathlib.Path(other_track).read_bytes()
-add("sample.five-corners", "Another disc, with five corners", f"""
+add("sample.other-disc", "Another disc, with the same course", f"""
 [[derived_disc]]
 patch = "disc.xdelta"
-patch_sha256 = "{sha256(patch.read_bytes())}"
+patch_sha256 = "{sha256(difference.read_bytes())}"
 output_size = {len(other)}
 output_sha256 = "{sha256(other)}"
-""", {"disc.xdelta": patch.read_bytes()})
-patch.unlink()
+""", {"disc.xdelta": difference.read_bytes()})
+difference.unlink()
 
-add("sample.limit-200", "Speed limit 200", speed_limit(200))
-add("sample.limit-300", "Speed limit 300", speed_limit(300))
-add("sample.other-game", "For another game", speed_limit(300), game="PINDLE_KARTS")
+for name, value, game in (("sample.limit-200", 200, "PINDLE_SAMPLE"), ("sample.limit-300", 300, "PINDLE_SAMPLE"),
+                          ("sample.other-game", 300, "PINDLE_KARTS")):
+    instruction = value.to_bytes(2, "little") + program.bytes_at(top_speed)[2:]
+    add(name, f"Speed limit {value}", patch("speed-limit", top_speed, f'replace = "{instruction.hex()}"'),
+        feature="speed-limit", game=game)

@@ -15,13 +15,18 @@ struct Stretch {
 };
 using Stretches = std::vector<Stretch>; // ascending, without overlaps
 
-static Stretches guarded_bytes(const ModPlanWrite& write) { return {{(u64)write.address, write.expected}}; }
+// The console's memory shows at several addresses.
+static u64 begin_of(const ModPlanWrite& write) {
+    return write.target == ModPatchTarget::main_exe ? write.address & 0x1FFFFFFF : (u64)write.address;
+}
+
+static Stretches guarded_bytes(const ModPlanWrite& write) { return {{begin_of(write), write.expected}}; }
 
 static Stretches owned_bytes(const ModPlanWrite& write) {
-    if (write.fields.empty()) return {{(u64)write.address, write.replacement}};
+    if (write.fields.empty()) return {{begin_of(write), write.replacement}};
     Stretches owned;
     for (const ModPlanField& field : write.fields)
-        owned.push_back({(u64)write.address + field.offset, field.bytes});
+        owned.push_back({begin_of(write) + field.offset, field.bytes});
     return owned;
 }
 
@@ -80,8 +85,10 @@ static bool accept(ModPlan& plan, const ModPlanWrite& write, const std::vector<M
             fmt::format("{}/{}: resolver emitted invalid write", write.package_id, write.feature_id));
         return false;
     }
+    const u64 begin = begin_of(write);
+    const auto place = [&](u64 at) { return location(write.target, at - begin + (u64)write.address); };
     for (const ModPlanWrite& other : accepted) {
-        const u64 begin = (u64)write.address, other_begin = (u64)other.address;
+        const u64 other_begin = begin_of(other);
         if (other.target != write.target || begin >= other_begin + other.expected.size() ||
             other_begin >= begin + write.expected.size())
             continue;
@@ -89,11 +96,11 @@ static bool accept(ModPlan& plan, const ModPlanWrite& write, const std::vector<M
             write.replacement == other.replacement && write.fields == other.fields)
             return false;
         if (auto at = first_difference(guarded_bytes(other), guarded_bytes(write))) {
-            record_conflict(plan, "has an incompatible guard at", location(write.target, *at), write, other);
+            record_conflict(plan, "has an incompatible guard at", place(*at), write, other);
             return false;
         }
         if (auto at = first_difference(owned_bytes(other), owned_bytes(write))) {
-            record_conflict(plan, "collides at", location(write.target, *at), write, other);
+            record_conflict(plan, "collides at", place(*at), write, other);
             return false;
         }
     }

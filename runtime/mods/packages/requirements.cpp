@@ -84,11 +84,13 @@ void meet_requirements(Resolution& resolution) {
         changed = false;
         for (const auto& [id, versions] : resolution.manager.catalog) {
             const ModPackage* package = resolution.chosen_version(id);
-            if (!package || (!resolution.is_wanted(id) && !resolution.targets_game(*package))) continue;
+            if (!package) continue;
             for (const ModRequirement& wanted : package->requirements) {
                 const ModSelection& selection = resolution.selection_of(id);
                 if (is_feature_on(*package, selection, wanted.feature) &&
                     conditions_hold(*package, selection, wanted.feature, wanted.conditions) &&
+                    (resolution.is_wanted(id) ||
+                     resolution.targets_game(*package)) && // may have to read the disc
                     seen.insert(&wanted).second)
                     changed |= meet_requirement(resolution, id, wanted);
             }
