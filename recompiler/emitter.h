@@ -73,29 +73,72 @@ class Emitter {
     void leave(const std::string& target);
     void run_into(u32 next);
 
-    // Straight code (straight_code.cpp).
+    // Straight code (straight_code.cpp): stretches, and how they follow each other.
     struct Straight {
         u32 start;
         LoadShadow loads;
         u32 spent = 0;            // cycles that the clock doesn't know yet
         i32 shader = -1;          // register loaded last, whose shadow covers the code or did; -1 = none yet
         bool may_be_gone = false; // by a fetched line
-        u32 end = 0;              // behind the last instruction
+        u32 covered = 0;          // so many may stand in a shadow from before, and some look at the clock
         u32 last = ~0u;           // behind the delay slot, once the transfer is reached
         i32 row_low = 0;          // offset of the first in memory of the stores that are looked at together
         u32 row_end = 0;          // behind the last of them
         i32 frame_low = 0;        // the same for loads from the stack
         u32 frame_end = 0;
     };
+    struct Beginning {
+        u32 instructions = 0; // that a shadow from before may cover
+        bool load_first = false, stores = false;
+        std::string text; // for start_in_shadow
+        bool looks_at_clock() const { return load_first || stores; }
+    };
+    struct ShadowedEdge {
+        bool known = false, behind_load = false;
+        u32 saved = 0;          // cycles, unless the shadow was cut
+        std::vector<u32> lines; // words that must be in the cache
+    };
     std::set<u32> general_entries; // where a stretch goes on in the general form
     bool begins_straight(u32 pc) const;
     bool runs_straight(const Instruction& i, u32 pc) const; // while no mod has a hook at any instruction
     bool runs_unhooked(const Instruction& i, u32 pc) const; // in any case
     bool transfers_straight(const LoadShadow& loads, const Instruction& i, u32 pc) const;
+    bool leaves_function(const Instruction& i, u32 pc) const;
     bool goes_on(const Straight& at, u32 pc) const;
     u32 shaded(const Straight& at, u32 pc) const;
     std::string spent(const Straight& at, u32 next) const;
     std::string time(const Straight& at, u32 next) const { return (hot ? "t + " : "") + spent(at, next); }
+    Beginning beginning(u32 start) const;
+    void straight_stretch(u32 start);
+    void straight_body(Straight& at);
+    void straight_line(Straight& at, u32 pc);
+    void straight_transfer(Straight& at, const Instruction& i, u32 pc);
+    std::string shader(const Straight& at) const;
+    std::string load_state(const Straight& at) const;
+    void go_on_generally(const Straight& at, u32 pc, const std::string& condition);
+    ShadowedEdge edge_in_shadow(LoadShadow loads, u32 target) const;
+    static std::string undisturbed(const ShadowedEdge& edge);
+    void settle_shadow(const Straight& at, const ShadowedEdge& edge);
+    void straight_edge(const Straight& at, u32 target, u32 from);
+    void call_in_shadow(const Straight& at, u32 target);
+    void straight_leave(const Straight& at, const std::string& target);
+
+    // Its instructions (straight_instructions.cpp).
+    void straight_reach(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i, u32 pc);
+    void straight_instruction(Straight& at, const Instruction& i, u32 pc);
+    void straight_coprocessor(Straight& at, const Instruction& i, u32 pc);
+    void straight_move(Straight& at, const Instruction& i, u32 pc, const std::string& now);
+    void with_clock(Straight& at, const Instruction& i, u32 pc);
+    i32 late_shadow(Straight at, u32 reg, u32 pc) const;
+
+    // Its loads and stores (straight_memory.cpp).
+    void begin_store_row(Straight& at, u32 pc);
+    void begin_frame(Straight& at, u32 pc);
+    void reach_memory(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i, u32 pc);
+    void straight_load(Straight& at, const Instruction& i, u32 pc);
+    void straight_store(const Straight& at, const Instruction& i, u32 pc, const std::string& now);
+
+    // Loops that wait (wait_loops.cpp).
     struct Wait {
         bool waits = false;
         u32 loads = 0;
@@ -104,25 +147,6 @@ class Emitter {
     Wait wait_loop(u32 start, u32 branch) const;
     bool find_counter(Wait* loop, u32 start, u32 branch, u32 changing, u32 written) const;
     void pass_rounds(const Straight& at, u32 start, u32 branch);
-    void straight_stretch(u32 start);
-    std::string shadowed_start(u32 start) const;
-    bool leaves_function(const Instruction& i, u32 pc) const;
-    void straight_body(Straight& at);
-    void straight_line(Straight& at, u32 pc);
-    void straight_transfer(Straight& at, const Instruction& i, u32 pc);
-    void straight_reach(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i, u32 pc);
-    void straight_instruction(Straight& at, const Instruction& i, u32 pc);
-    std::string shader(const Straight& at) const;
-    std::string load_state(const Straight& at) const;
-    void go_on_generally(const Straight& at, u32 pc, const std::string& condition);
-    struct ShadowedEdge {
-        bool known = false, behind_load = false;
-        u32 saved = 0;          // cycles, unless the shadow was cut
-        std::vector<u32> lines; // words that must be in the cache
-    };
-    ShadowedEdge edge_in_shadow(LoadShadow loads, u32 target) const;
-    void straight_edge(const Straight& at, u32 target, u32 from);
-    void straight_leave(const Straight& at, const std::string& target);
 
     // Innermost loops (hot_loops.cpp).
     struct HotLoop {
@@ -141,11 +165,4 @@ class Emitter {
     void write_hot_loop(const HotLoop& loop, const std::string& body);
     std::string loop_exit(const std::string& text);
     bool hot_edge(const Straight& at, u32 target);
-
-    // Its loads and stores (straight_memory.cpp).
-    void begin_store_row(Straight& at, u32 pc);
-    void begin_frame(Straight& at, u32 pc);
-    void reach_memory(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i, u32 pc);
-    void straight_load(Straight& at, const Instruction& i, u32 pc);
-    void straight_store(const Straight& at, const Instruction& i, u32 pc, const std::string& now);
 };

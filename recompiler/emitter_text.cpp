@@ -56,6 +56,9 @@ std::string computed(const Instruction& i) {
     }
 }
 
+bool may_wait(Op op) { return op == Op::mfhi || op == Op::mflo || op == Op::mfc2 || op == Op::cfc2; }
+bool moves_from_coprocessor(Op op) { return op == Op::mfc0 || op == Op::mfc2 || op == Op::cfc2; }
+
 bool only_computes(const Instruction& i) {
     return i.valid() && !i.transfers() &&
            ((i.op >= Op::sll && i.op <= Op::srav) || (i.op >= Op::add && i.op <= Op::sltu) ||

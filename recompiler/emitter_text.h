@@ -10,4 +10,6 @@ std::string computed(const Instruction& i); // the value of an instruction that 
 u32 destination(const Instruction& i);      // of such an instruction
 std::string plain_condition(const Instruction& i);
 u32 access_bytes(Op op);
+bool may_wait(Op op); // for the multiplier or the geometry coprocessor
+bool moves_from_coprocessor(Op op);
 bool only_computes(const Instruction& i); // from registers and constants into a register

@@ -83,7 +83,9 @@ void Emitter::hot_loop(u32 start) {
         if (!written.insert(pc).second) continue;
         out += format("H_{:08X}_{:08X}:\n", start, pc); // loops may overlap
         if (pc == start)
-            line(format("if (UNLIKELY(t >= room)) {}", loop_exit(format("goto S_{:08X};", start))));
+            line(format("if (UNLIKELY(t >= room)) {}",
+                        loop_exit(format("{}goto S_{:08X};", beginning(start).load_first ? "" : "begun = 0; ",
+                                         start))));
         Straight at{pc, {}};
         if (pc != start) straight_line(at, pc);
         straight_body(at);
@@ -92,8 +94,8 @@ void Emitter::hot_loop(u32 start) {
     std::string body = std::move(out);
     out = std::move(before);
     if (!loop.behind_loads) {
-        remove_all(body, "    behind = 0;\n");
-        remove_all(body, " - 2 * behind");
+        remove_all(body, "    begun = 0;\n");
+        remove_all(body, " - (begun & 2)");
     }
     if (loop.closed) write_hot_loop(loop, body);
 }
@@ -103,12 +105,12 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     for (u32 pc = loop.start; pc < loop.end; pc += 4) changed |= decode(code.word(pc)).registers_written();
     const u32 longest = longest_round(loop.start, loop.end);
     std::string condition = format("plain_stores && cycle_counter + {} < quiet_limit", longest);
-    if (!loop.behind_loads) condition += " && !behind";
+    if (!loop.behind_loads || !decode(code.word(loop.start)).load()) condition += " && !begun";
     for (const u32 pc : loop.lines) condition += format(" && in_icache(0x{:08X})", pc);
     line(format("if (LIKELY({})) {{", condition));
     line(format("const i32 room = (i32)(quiet_limit - cycle_counter) - {};", longest));
     line("i32 t = 0, shader = -1;");
-    line("u32 polls = 0, leave;");
+    line("u32 polls = 0, stores = 0, leave;");
     for (u32 n = 1; n < 32; n++)
         if (body.find(format("R({})", n)) != std::string::npos) line(format("u32 r{0} = R({0});", n));
     static const std::regex registers("R\\((\\d+)\\)");
@@ -119,6 +121,7 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     line("if (shader >= 0) loads_over(ctx, (u32)shader);");
     line("cycle_counter += t;");
     line("fast_m += polls;");
+    line("guest_store_count += stores;");
     line("switch (leave) {");
     for (size_t n = 0; n < loop.exits.size(); n++)
         line(format("{}: {}", n + 1 < loop.exits.size() ? format("case {}", n) : "default", loop.exits[n]));
@@ -147,7 +150,7 @@ bool Emitter::hot_edge(const Straight& at, u32 target) {
     if (at.shader >= 0) line(format("shader = {};", at.shader));
     if (edge.saved) line(format("if (!cut) t -= {};", edge.saved));
     if (edge.behind_load) line("t -= 2;");
-    if (decode(code.word(target)).load()) line(format("behind = {};", (int)edge.behind_load));
+    if (decode(code.word(target)).load()) line(format("begun = {};", edge.behind_load ? 2 : 0));
     line(format("goto H_{:08X}_{:08X};", hot->start, target));
     hot->blocks.insert(target);
     hot->behind_loads |= edge.behind_load;

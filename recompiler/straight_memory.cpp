@@ -93,7 +93,7 @@ void Emitter::reach_memory(const Straight& exit, u32 exit_pc, const Straight& at
     }
     line(format("from = ram_at({0}); far = not_plain_ram({0}, {1});", place, low_bits));
     const std::string misaligned = low_bits ? format("({} & {}) || ", place, low_bits) : "";
-    const std::string early = format("{}{}", sooner, pc == at.start && i.load() ? " - 2 * behind" : "");
+    const std::string early = format("{}{}", sooner, pc == at.start && i.load() ? " - (begun & 2)" : "");
     if (hot) { // without calls
         go_on_generally(exit, exit_pc,
                         format("far && ({}!(from = scratchpad_place({})))", misaligned, place));
@@ -128,7 +128,7 @@ void Emitter::straight_store(const Straight& at, const Instruction& i, u32 pc, c
     const std::string note = " // " + disassemble(pc, i.word), value = stored_value(i, pc);
     const u32 bytes = access_bytes(i.op);
     if (hot)
-        line(format("put(to, {}, {});", value, bytes) + note);
+        line(format("put(to, {}, {}); stores++;", value, bytes) + note);
     else if (pc < at.row_end)
         line(format("put({}, {}, {});", plus("row", i.offset() - at.row_low), value, bytes) + note);
     else

@@ -30,6 +30,7 @@ u32 dispatch_entry_bitmap[RAM_WORD_BITMAP_WORDS];
 u32 dispatch_entry_segment_bitmaps[3][RAM_WORD_BITMAP_WORDS];
 DispatchCounters dispatch_counters;
 u32 sentinel_fallback_pc;
+const GameEntryRecord* const* direct_entries;
 
 namespace {
 
@@ -132,6 +133,7 @@ void forget_direct_entries() {
         for (const u32 word : direct.noted) direct.places[word] = nullptr;
     }
     direct.noted.clear();
+    direct_entries = direct.places.data();
     direct.game = game_module;
     direct.generation = code_page_generation;
 }
@@ -157,11 +159,10 @@ void note_direct_entry(const GameEntryRecord* entry) {
 
 // Does what psx_function_entry_hook and game_entry_run do, as long as that is next to nothing.
 void call_directly(CpuContext* ctx, u32 stop) {
-    const GameEntryRecord* const* const places = direct.places.data();
     const u32 start = direct.start, words = (u32)direct.places.size();
     while (cycle_counter < direct_limit) {
         const u32 pc = ctx->resume_pc, sp = ctx->gpr[29], word = std::rotr(pc - start, 2);
-        const GameEntryRecord* const entry = word < words && pc != stop ? places[word] : nullptr;
+        const GameEntryRecord* const entry = word < words && pc != stop ? direct_entries[word] : nullptr;
         if (!entry || (sp ^ last_function_sp) > 0xFFFF) return;
         last_function_sp = sp;
         entry_trace.next() = {cycle_counter, pc, ctx->gpr[31], sp};

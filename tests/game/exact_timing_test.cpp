@@ -1,5 +1,6 @@
 // Precise mode, and the replay of a function's device accesses, with compiled guest code against the
 // interpreter.
+#include "base/checksums.h"
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"
 #include "board/interrupts.h"
@@ -103,6 +104,44 @@ TEST(PreciseMode, an_interrupt_lands_at_the_instruction_of_compiled_code_where_i
         }
     }
     EXPECT_GT(landed, 500u);
+}
+
+namespace {
+
+struct Duration {
+    u64 cycles;
+    u32 result, lines; // and what the code has left in the cache
+};
+
+template <typename Run> Duration duration_of(Run run, const char* name, u32 a0, u32 a1) {
+    load();
+    icache_reset();
+    refresh_plain_timing();
+    const u64 start = psx_current_cycle();
+    const u32 result = run(function(name), a0, a1);
+    return {psx_current_cycle() - start, result, crc32((const u8*)icache_tags, sizeof icache_tags)};
+}
+
+} // namespace
+
+// Hundreds of calls with loops, rows of stores, values that the geometry coprocessor lets wait for, and lines
+// that take each other's place in the cache.
+TEST(CompiledCode, takes_the_interpreters_time_to_the_cycle) {
+    const struct {
+        const char* name;
+        u32 a0, a1;
+    } calls[] = {{"draw_music", 3, 5},
+                 {"race_draw_panel", 0x80100000, 7},
+                 {"direction", 0x80100000, 7},
+                 {"project_quad", 0x80100000, 0x80100100}};
+    for (const auto& [name, a0, a1] : calls) {
+        const Duration compiled = duration_of(call, name, a0, a1);
+        const Duration interpreted = duration_of(interpret, name, a0, a1);
+        EXPECT_EQ(compiled.cycles, interpreted.cycles) << name;
+        EXPECT_EQ(compiled.result, interpreted.result) << name;
+        EXPECT_EQ(compiled.lines, interpreted.lines) << name;
+        EXPECT_GT(compiled.cycles, 100u) << name;
+    }
 }
 
 // Sound registers and memory, in several functions.

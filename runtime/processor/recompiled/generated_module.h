@@ -68,6 +68,9 @@ typedef struct GameModule {
     u32 text_bytes, text_crc32; // of the executable that was compiled, without its header; 0 bytes = any
 } GameModule;
 
+// By guest word of the game: the functions that the dispatcher enters at once before direct_limit.
+extern const GameEntryRecord* const* direct_entries;
+
 extern const GameModule* game_module; // set before main by the module linked in; null = no game compiled in
 
 int game_code_range_contains(u32 address);
