@@ -119,11 +119,17 @@ template <typename Work> static void with_depth(const PreparedTexture& texture, 
         work([&](const u16* row, u8 u) { return texel<DEPTH_15>(texture, row, u); });
 }
 
-void PreparedTexture::fetch(const u8* u, const u8* v, u16* texels, u32 count) const {
-    const u16* page = sw_vram + page_y * VRAM_WIDTH;
-    with_depth(*this, [=](auto texel_at) {
-        for (u32 i = 0; i < count; i++) texels[i] = texel_at(page + v[i] * VRAM_WIDTH, u[i]);
+template <typename Place>
+static void fetch_each(const PreparedTexture& texture, const Place* u, const Place* v, u16* texels,
+                       u32 count) {
+    const u16* page = sw_vram + texture.page_y * VRAM_WIDTH;
+    with_depth(texture, [=](auto texel_at) {
+        for (u32 i = 0; i < count; i++) texels[i] = texel_at(page + v[i] * VRAM_WIDTH, (u8)u[i]);
     });
+}
+
+void PreparedTexture::fetch(const u8* u, const u8* v, u16* texels, u32 count) const {
+    fetch_each(*this, u, v, texels, count);
 }
 
 void PreparedTexture::fetch_row(const u8* u, u8 v, u16* texels, u32 count) const {
@@ -133,26 +139,22 @@ void PreparedTexture::fetch_row(const u8* u, u8 v, u16* texels, u32 count) const
     });
 }
 
-// One axis of filtered samples: the texel's own place, its neighbour on the near side, and the distance from
-// the texel's centre in 1/256.
-struct FilterAxis {
-    u8 own[ROW_CHUNK], near[ROW_CHUNK];
-    u16 distance[ROW_CHUNK];
+// The texels of one primitive by row and column. At high resolution each serves many filtered samples.
+static u16 known_texels[256][256];
 
-    void fill(const float* at, u32 count, i32 min, i32 max, u8 keep, u8 set) {
-        const auto place = [=](int texel) {
-            texel &= 255;
-            return (u8)(((texel < min ? min : std::min(texel, max)) & keep) | set);
-        };
-        for (u32 i = 0; i < count; i++) {
-            const int truncated = (int)at[i], texel = truncated - (at[i] < (float)truncated);
-            const int weight = (int)((at[i] - (float)texel) * 256);
-            own[i] = place(texel);
-            near[i] = place(weight < 128 ? texel - 1 : texel + 1);
-            distance[i] = (u16)std::abs(weight - 128);
-        }
-    }
-};
+// Looks all of them up as soon as that is less work than to go on one by one.
+bool PreparedTexture::looked_up(u32 count) const {
+    if (all_known || has_window()) return all_known;
+    const u32 columns = (u32)(range_u.highest - range_u.lowest + 1),
+              rows = (u32)(range_v.highest - range_v.lowest + 1);
+    samples += count;
+    if (4 * samples < columns * rows) return false;
+    u8 column[256];
+    for (u32 i = 0; i < columns; i++) column[i] = (u8)(range_u.lowest + (i32)i);
+    for (i32 v = range_v.lowest; v <= range_v.highest; v++)
+        fetch_row(column, (u8)v, &known_texels[v][range_u.lowest], columns);
+    return all_known = true;
+}
 
 // Row loops that the compiler also makes a version of for processors with wider vectors; the program takes
 // the right one when it starts. (The sanitizers can't watch that choice.)
@@ -161,6 +163,25 @@ struct FilterAxis {
 #else
 #define ROW_LOOP static
 #endif
+
+// One axis of filtered samples: the texel's own place, its neighbour on the near side, and the distance from
+// the texel's centre in 1/256. (In words, so that short rows fill vectors too.)
+struct FilterAxis {
+    i32 own[ROW_CHUNK], near[ROW_CHUNK], distance[ROW_CHUNK];
+};
+
+ROW_LOOP void fill_axis(FilterAxis* axis, const float* at, u32 count, i32 min, i32 max, i32 keep, i32 set) {
+    const auto place = [=](i32 texel) { return (std::clamp(texel & 255, min, max) & keep) | set; };
+    for (u32 i = 0; i < count; i++) {
+        const float scaled = at[i] * 256;
+        const i32 truncated = (i32)scaled, floor = truncated - (scaled < (float)truncated);
+        const i32 texel = floor >> 8, weight = floor & 255;
+        axis->own[i] = place(texel);
+        axis->near[i] = place(weight < 128 ? texel - 1 : texel + 1);
+        axis->distance[i] = std::abs(weight - 128);
+    }
+}
+
 using Around = const u16 (*)[ROW_CHUNK]; // the four texels of each sample: its own, beside, below, across
 
 ROW_LOOP bool all_opaque(Around around, u32 count) {
@@ -172,7 +193,7 @@ ROW_LOOP bool all_opaque(Around around, u32 count) {
 }
 
 // All four shares count, so they always add up to 1 << 16.
-ROW_LOOP void mix_opaque(Around around, const u16* distance_u, const u16* distance_v, u16* texels,
+ROW_LOOP void mix_opaque(Around around, const i32* distance_u, const i32* distance_v, u16* texels,
                          u32 count) {
     for (u32 i = 0; i < count; i++) {
         const i32 du = distance_u[i], dv = distance_v[i];
@@ -188,9 +209,9 @@ ROW_LOOP void mix_opaque(Around around, const u16* distance_u, const u16* distan
 }
 
 // In floats, which hold every sum exactly and whose quotients truncate to the exact ones.
-ROW_LOOP void mix(Around around, const u16* distance_u, const u16* distance_v, u16* texels, u32 count) {
+ROW_LOOP void mix(Around around, const i32* distance_u, const i32* distance_v, u16* texels, u32 count) {
     for (u32 i = 0; i < count; i++) {
-        const float du = distance_u[i], dv = distance_v[i];
+        const float du = (float)distance_u[i], dv = (float)distance_v[i];
         const float shares[4] = {(256 - du) * (256 - dv), du * (256 - dv), (256 - du) * dv, du * dv};
         float total = 0, masked = 0, r = 0, g = 0, b = 0;
         for (int k = 0; k < 4; k++) {
@@ -213,13 +234,18 @@ ROW_LOOP void mix(Around around, const u16* distance_u, const u16* distance_v, u
 void PreparedTexture::fetch_filtered(const float* u, const float* v, u16* texels, u32 count) const {
     const bool windowed = has_window();
     static FilterAxis x, y;
-    x.fill(u, count, windowed ? 0 : range_u.lowest, windowed ? 255 : range_u.highest, keep_u, set_u);
-    y.fill(v, count, windowed ? 0 : range_v.lowest, windowed ? 255 : range_v.highest, keep_v, set_v);
+    fill_axis(&x, u, count, windowed ? 0 : range_u.lowest, windowed ? 255 : range_u.highest, keep_u, set_u);
+    fill_axis(&y, v, count, windowed ? 0 : range_v.lowest, windowed ? 255 : range_v.highest, keep_v, set_v);
     u16 around[4][ROW_CHUNK];
-    fetch(x.own, y.own, around[0], count);
-    fetch(x.near, y.own, around[1], count);
-    fetch(x.own, y.near, around[2], count);
-    fetch(x.near, y.near, around[3], count);
+    const i32* const places[4][2] = {{x.own, y.own}, {x.near, y.own}, {x.own, y.near}, {x.near, y.near}};
+    const bool known = looked_up(count);
+    for (int k = 0; k < 4; k++) {
+        const auto [at_u, at_v] = places[k];
+        if (!known)
+            fetch_each(*this, at_u, at_v, around[k], count);
+        else
+            for (u32 i = 0; i < count; i++) around[k][i] = known_texels[at_v[i]][at_u[i]];
+    }
 
     if (all_opaque(around, count))
         mix_opaque(around, x.distance, y.distance, texels, count);

@@ -31,6 +31,11 @@ struct PreparedTexture {
     u32 page_x, page_y, depth;
     u8 keep_u, set_u, keep_v, set_v;
     u16 palette[256];
+
+  private:
+    bool looked_up(u32 count) const;
+    mutable u32 samples = 0; // filtered so far
+    mutable bool all_known = false;
 };
 
 // Whether drawing the VRAM rectangle (inclusive corners) could change texels that the primitive itself reads:
