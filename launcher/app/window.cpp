@@ -23,14 +23,28 @@ static SDL_Rect FreeStanding(int display) {
 
 bool IsWindowFullscreen(SDL_Window* window) { return SDL_GetWindowFlags(window) & SDL_WINDOW_BORDERLESS; }
 
+static SDL_Rect WholeDisplay(int display) {
+    SDL_Rect area = unknown_display;
+    SDL_GetDisplayBounds(display, &area);
+    return area;
+}
+
+// SDL places a window by the borders that it last heard of.
+static void WaitForBorders(SDL_Window* window, bool wanted) {
+    for (int tries = 0; tries < 50; tries++) {
+        int top = 0;
+        SDL_PumpEvents();
+        if (SDL_GetWindowBordersSize(window, &top, nullptr, nullptr, nullptr) != 0 || (top > 0) == wanted)
+            return;
+        SDL_Delay(2);
+    }
+}
+
 void SetWindowFullscreen(SDL_Window* window, bool on) {
     const int display = std::max(SDL_GetWindowDisplayIndex(window), 0);
-    SDL_Rect place = FreeStanding(display);
-    if (on) {
-        place = unknown_display;
-        SDL_GetDisplayBounds(display, &place);
-    }
+    const SDL_Rect place = on ? WholeDisplay(display) : FreeStanding(display);
     SDL_SetWindowBordered(window, on ? SDL_FALSE : SDL_TRUE);
+    WaitForBorders(window, !on);
     SDL_SetWindowResizable(window, on ? SDL_FALSE : SDL_TRUE);
     SDL_SetWindowSize(window, place.w, place.h);
     SDL_SetWindowPosition(window, place.x, place.y);
@@ -45,10 +59,14 @@ static SDL_Window* CreateWindow(const WindowChoice& choice) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
     SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
-    const SDL_Rect place = choice.hidden ? SDL_Rect{0, 0, 1440, 860} : FreeStanding(0);
-    const Uint32 flags = choice.hidden ? SDL_WINDOW_HIDDEN : SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
-    return SDL_CreateWindow(choice.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, place.w,
-                            place.h, SDL_WINDOW_OPENGL | flags);
+    SDL_Rect place = {0, 0, 1440, 860};
+    Uint32 flags = SDL_WINDOW_HIDDEN;
+    if (!choice.hidden) {
+        place = choice.fullscreen ? WholeDisplay(0) : FreeStanding(0);
+        flags = SDL_WINDOW_ALLOW_HIGHDPI | (choice.fullscreen ? SDL_WINDOW_BORDERLESS : SDL_WINDOW_RESIZABLE);
+    }
+    return SDL_CreateWindow(choice.title.c_str(), place.x, place.y, place.w, place.h,
+                            SDL_WINDOW_OPENGL | flags);
 }
 
 SDL_Window* OpenWindow(const WindowChoice& choice) {
@@ -67,7 +85,6 @@ SDL_Window* OpenWindow(const WindowChoice& choice) {
     int width, height;
     SDL_GetWindowSize(window, &width, &height);
     SDL_SetWindowMinimumSize(window, std::min(width, 1024), std::min(height, 640));
-    if (choice.fullscreen && !choice.hidden) SetWindowFullscreen(window, true);
     SDL_GL_SetSwapInterval(1);
     return window;
 }

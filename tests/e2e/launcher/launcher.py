@@ -35,6 +35,9 @@ class Launcher:
         self.window = desktop.find_window("Dudivaredu")
         wait_until(self.has_focus, "the launcher's focus")
         self.wait_for_rest()
+        place = desktop.xdotool("getwindowgeometry", "--shell", self.window)
+        if not {"X=0", "Y=0", "WIDTH=1280", "HEIGHT=720"} <= set(place):
+            fail(f"the window doesn't fill the screen: {place}")
 
     def has_focus(self):
         return self.desktop.xdotool("getactivewindow") == [self.window]
@@ -114,7 +117,7 @@ def to_the_race_and_back(desktop):
     time.sleep(1)
     if games():
         fail("the button that ended the game has started it again")
-    launcher.pad.press("b", "right", "a")  # home, Exit
+    launcher.pad.press("b", *["right"] * 6, "a")  # home, Exit
     if launcher.process.wait(20):
         fail(f"the launcher ended with {launcher.process.returncode}")
 
