@@ -3,6 +3,7 @@
 #include "settings/ini_doc.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 
 #include <fmt/format.h>
@@ -41,12 +42,13 @@ int OutputHeight(SettingsStore& store, const ConnectedDevices& devices) {
     return height < 1 ? 1080 : height;
 }
 
+// The game draws in whole steps of the console's own lines; the nearest step counts.
 int InternalHeight(SettingsStore& store, const ConnectedDevices& devices) {
-    const int height = OutputHeight(store, devices);
+    const int height = OutputHeight(store, devices), step = 240;
     const std::string upscaler = store.Get("upscaler", "off"), mode = store.Get("upscaler_mode", "quality");
     if (upscaler != "fsr" && upscaler != "nis") return height;
     const double divisor = mode == "balanced" ? 1.7 : mode == "performance" ? 2.0 : 1.5;
-    return std::max((int)(height / divisor + 0.5), 240);
+    return std::max((int)std::lround(height / divisor / step), 1) * step;
 }
 
 namespace {

@@ -1,6 +1,8 @@
 // Stands between a program and SDL where a test machine lacks what a player has:
 //   HOST_RIG_REFRESH=60     every display refreshes that often, and the driver takes any swap interval
 //   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
+//   HOST_RIG_DISPLAYS=2     there is a second display, of number 1000
+//   HOST_RIG_NOTES=FILE     gets a line for what is asked of display, window and gamepads
 //   HOST_RIG_SCRIPT=FILE    gamepads and events by the clock, a line each, times in milliseconds since
 //   SDL_Init; a running test may append more:
 //                             0 pads 2            attach two more gamepads
@@ -10,6 +12,7 @@
 //                             900 quit            close the window
 #include <SDL3/SDL.h>
 
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -18,6 +21,16 @@
 
 template <typename Function> static Function* real(const char* name) {
     return (Function*)dlsym(RTLD_NEXT, name);
+}
+
+[[gnu::format(printf, 1, 2)]] static void note(const char* format, ...) {
+    static FILE* file = getenv("HOST_RIG_NOTES") ? fopen(getenv("HOST_RIG_NOTES"), "a") : nullptr;
+    if (!file) return;
+    va_list arguments;
+    va_start(arguments, format);
+    vfprintf(file, format, arguments);
+    va_end(arguments);
+    fflush(file);
 }
 
 struct Step {
@@ -55,7 +68,10 @@ static void attach_pads(int count) {
         pad.vendor_id = 1; // without one all models look alike
         pad.product_id = (Uint16)(pads.size() + 1);
         pad.name = "Test gamepad";
-        pad.Rumble = [](void*, Uint16, Uint16) { return true; };
+        pad.Rumble = [](void*, Uint16 low, Uint16 high) {
+            note("rumble %u %u\n", low, high);
+            return true;
+        };
         pads.push_back(SDL_OpenJoystick(SDL_AttachVirtualJoystick(&pad)));
     }
 }
@@ -109,7 +125,28 @@ const SDL_DisplayMode* SDL_GetCurrentDisplayMode(SDL_DisplayID display) {
     return &mode;
 }
 
+SDL_DisplayID* SDL_GetDisplays(int* count) {
+    SDL_DisplayID* found = real<SDL_DisplayID*(int*)>("SDL_GetDisplays")(count);
+    if (!found || !getenv("HOST_RIG_DISPLAYS")) return found;
+    SDL_DisplayID* more = (SDL_DisplayID*)SDL_realloc(found, (size_t)(*count + 2) * sizeof *found);
+    more[(*count)++] = 1000;
+    more[*count] = 0;
+    return more;
+}
+
+SDL_Window* SDL_CreateWindowWithProperties(SDL_PropertiesID wanted) {
+    const Sint64 x = SDL_GetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_X_NUMBER, 0);
+    note("display %u\n", (unsigned)(x & 0xFFFF));
+    return real<SDL_Window*(SDL_PropertiesID)>("SDL_CreateWindowWithProperties")(wanted);
+}
+
+bool SDL_SetWindowFullscreenMode(SDL_Window* window, const SDL_DisplayMode* mode) {
+    note("full screen %s\n", mode ? "of its own" : "of the desktop");
+    return real<bool(SDL_Window*, const SDL_DisplayMode*)>("SDL_SetWindowFullscreenMode")(window, mode);
+}
+
 bool SDL_GL_SetSwapInterval(int interval) {
+    note("swap interval %d\n", interval);
     return real<bool(int)>("SDL_GL_SetSwapInterval")(interval) || getenv("HOST_RIG_REFRESH");
 }
 

@@ -88,12 +88,12 @@ TEST_F(GameSettings, Choices) {
         std::map<std::string, std::string, std::less<>> chosen;
         const char *key, *value;
     } cases[] = {
-        {{{"resolution", "720"}, {"upscaler", "fsr"}, {"upscaler_mode", "performance"}},
+        {{{"resolution", "1440"}, {"upscaler", "fsr"}, {"upscaler_mode", "performance"}},
          "internal_resolution",
-         "360"},
-        {{{"resolution", "720"}, {"upscaler", "nis"}, {"upscaler_mode", "balanced"}},
+         "720"},
+        {{{"resolution", "1440"}, {"upscaler", "nis"}, {"upscaler_mode", "balanced"}},
          "internal_resolution",
-         "424"},
+         "960"},
         {{{"resolution", "720"}, {"upscaler", "x\""}}, "internal_resolution", "720"},
         {{{"resolution", "100"}, {"mod.widescreen", "false"}}, "window_width", "640"},
         {{{"resolution", "9999"}}, "window_width", "7680"},

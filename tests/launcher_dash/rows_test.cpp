@@ -1,7 +1,7 @@
 // What presses do to the rows of a list, case by case.
-#include "dash/input.h"
+#include "launcher_dash/drawn_list.h"
+
 #include "dash/overlays.h"
-#include "dash/rows.h"
 
 #include <gtest/gtest.h>
 
@@ -12,34 +12,11 @@ struct CountingSettings : cvf::MemorySettings {
     bool Save() override { return saves++, true; }
 };
 
-struct List : testing::Test {
+struct List : testing::Test, DrawnList {
     CountingSettings store;
-    ListState state;
-    bool left_pending = false;
 
-    List() {
-        ImGui::CreateContext();
-        ImGuiIO& io = ImGui::GetIO();
-        io.DisplaySize = {1280, 720};
-        io.IniFilename = nullptr;
-        io.BackendFlags |= ImGuiBackendFlags_RendererHasTextures;
-        io.Fonts->AddFontDefault();
-    }
-    ~List() override { ImGui::DestroyContext(); }
-
-    // One frame with one press, or none; the list is 400 pixels high.
     void Frame(const std::function<void(Rows&)>& add_rows, int press = -1) {
-        if (press >= 0) InjectPress((NavAction)press);
-        ImGui::GetIO().DeltaTime = 0.016f;
-        ImGui::NewFrame();
-        BeginFrame({});
-        {
-            Rows rows(state, true, &store, {100, 100}, {700, 500});
-            add_rows(rows);
-            left_pending = rows.left_pending;
-        }
-        EndFrame();
-        ImGui::EndFrame();
+        DrawnList::Frame(store, add_rows, press);
     }
 };
 

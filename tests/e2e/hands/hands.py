@@ -49,7 +49,7 @@ class Hands(Game):
         super().__init__(source, out / name, "[video]\nrenderer = \"software\"\nwindow_width = 640\n" + settings)
         self.name, self.script = name, out / f"{name}.script"
         description = self.program.parent / "game.toml"
-        text = description.read_text().replace("[game]\n", "[game]\nplayers = 2\n")
+        text = description.read_text()
         description.write_text(text.split("[controller]")[0] + "[controller]\n" + controller)
 
     def start(self, display):

@@ -4,6 +4,7 @@
 //   400 forward 1            the lock of fast forward
 //   800 texts FILE           lists the game's texts that were seen and have no translation
 //   800 seen FILE            the displayed picture at the console's resolution, as wide as it was drawn
+//   140 hands                from then on the player's own gamepads count
 //   900 quit
 // Any other line is one of the pads' script.
 #include "base/host_services.h"
@@ -46,7 +47,7 @@ static std::vector<Step> read_script() {
         step.frame = strtoull(first.c_str(), nullptr, 10);
         step.a = (u32)atoi(step.word.c_str());
         words >> step.b;
-        static const std::set<std::string> own = {"shot", "forward", "texts", "seen", "quit"};
+        static const std::set<std::string> own = {"shot", "forward", "texts", "seen", "hands", "quit"};
         if (first == "mod" || own.count(step.what))
             steps.push_back(step);
         else
@@ -94,17 +95,21 @@ void choose_like_a_mod() {
 }
 
 void play_by_script() asm("__wrap__Z17pad_capture_framev");
+void pad_capture_frame_of_the_game() asm("__real__Z17pad_capture_framev");
 void play_by_script() {
     static u64 done;
+    static bool hands;
+    if (hands) pad_capture_frame_of_the_game();
     if (done == frame_number) return;
     done = frame_number;
-    pad_script_frame(frame_number);
+    if (!hands) pad_script_frame(frame_number);
     for (const Step& step : steps) {
         if (step.frame != frame_number) continue;
         if (step.what == "shot") screenshot_request(step.word.c_str());
         if (step.what == "forward") fast_forward_on = step.word == "1", show_fast_forward();
         if (step.what == "texts") list_texts(step.word);
         if (step.what == "seen") write_seen(step.word);
+        if (step.what == "hands") hands = true;
         if (step.what == "quit") end_program("end of the script");
     }
 }

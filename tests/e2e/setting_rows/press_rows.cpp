@@ -1,0 +1,104 @@
+// press_rows OUT: presses each row of the game's settings once, in a store that holds nothing else, and
+// prints the line that this has changed. What the game reads then, and read before, is written as Play does
+// it:
+//   OUT/KEY/before, OUT/KEY/after
+// Sliders go on to their end first, so that the difference is a large one.
+#include "launcher_dash/drawn_list.h"
+
+#include "pages/setting_table.h"
+#include "play/game_settings.h"
+#include "settings/file_settings.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <iostream>
+#include <iterator>
+
+using namespace cvf::hub;
+using cvf::Lines;
+using dash::NavAction;
+using Choices = std::vector<std::pair<std::string, std::string>>;
+
+static std::string out;
+static const ConnectedDevices devices = {{480}, {}};
+
+// Some rows are there, or make a difference, only beside other choices.
+static const std::vector<std::pair<std::string, Choices>> needs = {
+    {"", {}},
+    {"upscaler_sharpness", {{"upscaler", "fsr"}}},
+    {"upscaler_mode", {{"upscaler", "fsr"}, {"upscaler_mode", "balanced"}, {"resolution", "1440"}}},
+};
+
+static Lines ChangedLines(const std::string& file, const Lines& before) {
+    Lines after = cvf::ReadLines(file).value_or(Lines()), old = before, changed;
+    std::ranges::sort(after);
+    std::ranges::sort(old);
+    std::ranges::set_difference(after, old, std::back_inserter(changed));
+    std::erase_if(changed, [](const std::string& line) { return line.empty() || line[0] == '#'; });
+    return changed;
+}
+
+struct Page {
+    const char* section;
+    DrawnList list;
+
+    void Frame(cvf::SettingsStore& store, int press = -1) {
+        list.Frame(
+            store, [&](dash::Rows& rows) { DrawSettingRows(rows, section, Catalog()[0], store); }, press);
+    }
+};
+
+// The first press of these that changes the selected row.
+static int Press(Page& page, TomlSettings& store, const Lines& before) {
+    for (const NavAction press : {NavAction::right, NavAction::left, NavAction::a}) {
+        page.Frame(store, (int)press);
+        if (!ChangedLines(store.path, before).empty()) return (int)press;
+    }
+    return -1;
+}
+
+// False when it changed more or less than one line.
+static bool PressRow(Page& page, int row, const std::string& wanted, const Choices& choices) {
+    const std::string file = out + "/chosen.toml";
+    std::filesystem::remove(file);
+    TomlSettings store(file);
+    for (const auto& [key, value] : choices) store.Set(key, value);
+    if (!store.Save()) return false;
+    const Lines before = cvf::ReadLines(file).value_or(Lines());
+    WriteGameSettings(Catalog()[0], store, out + "/before", devices);
+    page.list.state.selected = row;
+    const int press = Press(page, store, before);
+    const Lines changed = ChangedLines(file, before);
+    const std::string key = changed.empty() ? "" : changed[0].substr(0, changed[0].find(" ="));
+    if (changed.size() == 1 && !wanted.empty() && key != wanted) return true;
+    std::cout << (changed.size() == 1 ? "" : "wrong: ") << page.list.selected_label << ": ";
+    for (const std::string& line : changed) std::cout << line << " ";
+    std::cout << std::endl;
+    const bool slider = std::ranges::any_of(PlayStationSettings(), [&](const SettingRow& each) {
+        return each.kind == RowKind::Slider && each.key == key;
+    });
+    for (int i = 0; slider && i < 100; i++) page.Frame(store, press);
+    WriteGameSettings(Catalog()[0], store, out + "/after", devices);
+    std::filesystem::create_directory(out + "/" + key);
+    for (const std::string folder : {"/before", "/after"}) {
+        std::filesystem::rename(out + folder, out + "/" + key + folder);
+        std::filesystem::create_directory(out + folder);
+    }
+    return changed.size() == 1;
+}
+
+int main(int, char** words) {
+    SetHub(PindleDashmire());
+    out = words[1];
+    for (const char* folder : {"/before", "/after"}) std::filesystem::create_directories(out + folder);
+    bool right = true;
+    for (const char* section : {"Display", "Graphics", "Controller", "Audio"})
+        for (const auto& [key, choices] : needs) {
+            Page page = {section, {}};
+            TomlSettings shown(out + "/shown.toml");
+            for (const auto& [name, value] : choices) shown.Set(name, value);
+            page.Frame(shown);
+            for (int row = 0; row < page.list.state.count; row++) right &= PressRow(page, row, key, choices);
+        }
+    return right ? 0 : 1;
+}
