@@ -30,6 +30,8 @@ struct AchievementEntry {
     bool unlocked = false;
 };
 
+void SaveSettings(SettingsStore& store); // tells the player when that fails
+
 class Rows {
   public:
     // An active list has the player's presses. The store, which may be missing, is for the rows of settings.

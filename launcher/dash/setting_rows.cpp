@@ -12,10 +12,14 @@ namespace cvf::hub::dash {
 
 static const float setting_height = 60;
 
-// A change that can't reach the disk counts until the launcher ends, and the player must know.
-bool Rows::Store(bool changed) {
-    if (changed && store && !store->Save())
+// A change that can't reach the disk counts until the launcher ends.
+void SaveSettings(SettingsStore& store) {
+    if (!store.Save())
         ShowMessage("This setting could not be saved. It counts until you close the launcher.", true);
+}
+
+bool Rows::Store(bool changed) {
+    if (changed && store) SaveSettings(*store);
     return changed;
 }
 

@@ -1,5 +1,6 @@
 // The page of one game: play it, or go to all that belongs to it. Two rows of items, buttons above and panels
 // below.
+#include "pages/other_games.h"
 #include "pages/pages.h"
 
 #include "dash/bars.h"
@@ -67,8 +68,8 @@ static void DrawButtons(App& app, ImVec2 at) {
     button("Saves and install", false, [&app, game] { app.OpenGameSettings(game, "Saves and install"); });
 }
 
-static void DrawPanel(const Rect& panel, const std::string& label, const std::string& value,
-                      const std::string& note) {
+void DrawPanel(const Rect& panel, const std::string& label, const std::string& value,
+               const std::string& note) {
     const DashFrame& f = Current();
     const auto at = [&](float x, float y) { return ImVec2(panel.min.x + Px(x), panel.min.y + Px(y)); };
     DrawHighlight(panel.min, panel.max, 0.08f);
@@ -111,12 +112,15 @@ static void DrawNewsPanel(const App& app, const Rect& panel) {
 
 static void DrawPanels(App& app) {
     struct Panel {
-        void (*draw)(const App&, const Rect&);
+        std::function<void(App&, const Rect&)> draw;
         std::function<void()> activate;
     };
     const int game = app.current_game;
     const auto open_saves = [&app, game] { app.OpenGameSettings(game, "Saves and install"); };
     std::vector<Panel> panels = {{DrawDiscPanel, open_saves}};
+    if (other_games && Catalog()[(size_t)game].kind != PlayStationDisc)
+        panels = {{[game](App& its, const Rect& place) { other_games->panel(its, game, place); },
+                   [&app, game] { app.OpenGameSettings(game, "Achievements"); }}};
     if (!Hub().release_repo.empty())
         panels.push_back(
             {DrawNewsPanel, [] { OpenUrl("https://github.com/" + Hub().release_repo + "/releases"); }});

@@ -1,4 +1,5 @@
 // The settings of one game, and what belongs to it on the disk: saves, backups, its files.
+#include "pages/other_games.h"
 #include "pages/pages.h"
 #include "pages/setting_table.h"
 #include "pages/settings_page.h"
@@ -13,6 +14,8 @@
 namespace cvf::hub {
 
 using dash::Rows;
+
+const OtherGames* other_games;
 
 static void ShowFolder(const std::string& path) {
     std::error_code ignored;
@@ -38,8 +41,10 @@ static void DrawSaves(App& app, int index, Rows& rows) {
             dash::Confirm("Restore this backup?",
                           "Your current saves are backed up first, so you can go back.", "Restore", restore);
     }
-    if (rows.Link("Open the save folder", "Where the game keeps your memory cards.", ""))
-        ShowFolder(UserDataDir(game));
+    const char* const kept = game.kind == PlayStationDisc
+                                 ? "Where the game keeps your memory cards."
+                                 : "Where the game keeps your profile, saves and achievements.";
+    if (rows.Link("Open the save folder", kept, "")) ShowFolder(UserDataDir(game));
     if (rows.Link("Open the backups folder", "Your save backups.", "")) ShowFolder(SaveBackupsDir(game));
     if (rows.Link("Delete saves", "Removes your saves. A backup is made first.", "") && free)
         dash::Confirm("Delete your saves?", "A backup is made first, so you can restore them later.",
@@ -51,11 +56,15 @@ static void DrawSaves(App& app, int index, Rows& rows) {
 static void DrawInstall(App& app, int index, Rows& rows) {
     const GameInfo& game = Catalog()[(size_t)index];
     GameState& state = *app.games[(size_t)index];
+    const bool package = game.kind == Xbox360Package;
+    const std::string source = package ? "copy" : "disc", image = package ? "package" : "disc image";
     rows.Header("INSTALL");
-    if (rows.Link("Open the game folder", "The game's program files and the files from your disc.", ""))
+    if (rows.Link("Open the game folder", "The game's program files and the files from your " + source + ".",
+                  ""))
         ShowFolder(GameDir(game));
     if (state.install_state == ReadyToPlay &&
-        rows.Link("Reinstall from disc", "Copies the game files from your disc image again.", ""))
+        rows.Link(package ? "Reinstall from your copy" : "Reinstall from disc",
+                  "Copies the game files from your " + image + " again.", ""))
         app.OpenInstallPage(index);
     if (state.install_state == ProgramMissing) return;
     if (rows.Link("Remove game", "Deletes the game from this PC. Your saves and backups stay.", "") &&
@@ -84,16 +93,14 @@ static void DrawUpdates(App& app, int index, Rows& rows) {
     rows.Info("Releases from", Hub().release_repo);
 }
 
-static void DrawAbout(App& app, int index, Rows& rows) {
-    const GameInfo& game = Catalog()[(size_t)index];
-    GameState& state = *app.games[(size_t)index];
-    const DiscVariant* disc = state.disc.variant;
+static void DescribeDiscs(const GameInfo& game, const DiscVariant* installed, Rows& rows) {
     rows.Note(game.title +
                   std::string(" for PC, made by static recompilation of the PlayStation game with vantrel. "
                               "You need your own disc."),
               false);
     rows.Info("Game", game.title);
-    rows.Info("Installed disc", disc ? disc->region + std::string(" (") + disc->serial + ")" : "None yet");
+    rows.Info("Installed disc",
+              installed ? installed->region + std::string(" (") + installed->serial + ")" : "None yet");
     for (const DiscVariant& each : game.variants) {
         std::string region = each.region;
         std::ranges::transform(region, region.begin(),
@@ -105,6 +112,15 @@ static void DrawAbout(App& app, int index, Rows& rows) {
         rows.Info("MD5", each.md5);
         rows.Info("CRC32", each.crc32);
     }
+}
+
+static void DrawAbout(App& app, int index, Rows& rows) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    GameState& state = *app.games[(size_t)index];
+    if (game.kind == PlayStationDisc)
+        DescribeDiscs(game, state.disc.variant, rows);
+    else if (other_games)
+        other_games->about(game, rows);
     rows.Info("Settings file", GameSettingsPath(game));
     if (!rows.Link("Reset all settings", "Puts every setting of this game back to how it started.", ""))
         return;
@@ -123,8 +139,11 @@ static std::vector<Section> GameSections(App& app, int index) {
     SettingsStore& store = *app.games[(size_t)index]->settings;
     if (game.kind == PlayStationDisc)
         for (const char* title : {"Display", "Graphics", "Controller", "Audio"})
-            sections.push_back(
-                {title, [title, &game, &store](Rows& rows) { DrawSettingRows(rows, title, game, store); }});
+            sections.push_back({title, [title, &game, &store](Rows& rows) {
+                                    DrawSettingRows(rows, PlayStationSettings(), title, game, store);
+                                }});
+    else if (other_games)
+        sections = other_games->settings(app, index);
     sections.push_back(
         {"Saves and install", [&app, index](Rows& rows) { DrawSavesAndInstall(app, index, rows); }});
     sections.push_back({"Updates", [&app, index](Rows& rows) { DrawUpdates(app, index, rows); }});

@@ -1,5 +1,6 @@
 // The home page: the wide picture of the chosen game fills it, and a row of tiles runs along the bottom,
 // large ones for what can be played, small ones for everything else.
+#include "pages/other_games.h"
 #include "pages/pages.h"
 
 #include "dash/bars.h"
@@ -105,7 +106,7 @@ static void DrawProjectsHeading() {
              f.At(48, 188), 16, 560);
 }
 
-static void DrawInformation(const App& app) {
+static void DrawInformation(App& app) {
     const DashFrame& f = Current();
     const int index = home.tiles[(size_t)home.last_main].game;
     if (index < 0) return DrawProjectsHeading();
@@ -118,7 +119,9 @@ static void DrawInformation(const App& app) {
         DrawText(f.Heavy(), white, game.title, at, 54);
         at.y += Px(76);
     }
-    DrawStateLine(app, index, app.Texts(index).home_line, at, 16);
+    const bool other = other_games && game.kind != PlayStationDisc;
+    DrawStateLine(app, index, app.Texts(index).home_line + (other ? other_games->progress(app, index) : ""),
+                  at, 16);
 }
 
 static void DrawGameTile(const App& app, const HomeTile& tile, const Rect& r) {

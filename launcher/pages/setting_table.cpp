@@ -1,97 +1,11 @@
 #include "pages/setting_table.h"
 
-#include "app/devices.h"
-
 #include <cstdlib>
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 namespace cvf::hub {
 
-using enum RowKind;
-
-static bool Upscales(const GameInfo&, SettingsStore& store) { return store.Get("upscaler", "off") != "off"; }
-static bool DrawsAsShown(const GameInfo& game, SettingsStore& store) { return !Upscales(game, store); }
-
-const std::vector<SettingRow>& PlayStationSettings() {
-    static const std::vector<SettingRow> rows = {
-        {"Display", Choice, "Window mode",
-         "Borderless fills the screen at your desktop resolution. Alt+Enter switches while you play.",
-         "window_mode", "borderless", "windowed=Windowed,borderless=Borderless,fullscreen=Exclusive"},
-        {"Display", Choice, "Resolution",
-         "The size the game is drawn at and shown, and the size of its window when windowed. Higher sizes "
-         "look "
-         "sharper and need a faster graphics card.",
-         "resolution", "screen", "screen=Your screen,720=720p,1080=1080p,1440=1440p,2160=4K"},
-        {"Display", Choice, "Monitor", "Which screen the game opens on.", "monitor", "0",
-         "0=Main,1=Second,2=Third,3=Fourth"},
-        {"Display", Choice, "Vertical sync",
-         "Waits for the display before showing a frame, which stops tearing.", "vsync", "on",
-         "off=Off,on=On,adaptive=Adaptive"},
-        {"Display", ModOptions},
-        {"Display", Toggle, "Widescreen movies",
-         "The game's movies are made in 4:3. On zooms them to fill the 16:9 screen, trimming a little from "
-         "the top "
-         "and bottom. Off shows them in 4:3 with black bars at the sides.",
-         "fmv_fill", "on", "", 0, 0, 0, WidescreenOn},
-        {"Display", Toggle, "Fill the screen",
-         "Off keeps the picture's shape, with black bars where the screen is wider. On stretches it to fill "
-         "the "
-         "screen.",
-         "stretch", "off"},
-        {"Display", Toggle, "Frame rate counter",
-         "Shows the frame rate in the top left corner while you play.", "fps_counter", "off"},
-        {"Graphics", Choice, "Upscaler",
-         "Draws the game smaller and scales it up to the resolution sharply. Off draws at the resolution "
-         "chosen "
-         "under Display.",
-         "upscaler", "off", "off=Off,fsr=Edge upscaler,nis=Sharp upscaler"},
-        {"Graphics", Choice, "Upscaler mode",
-         "Quality draws closest to the resolution, Performance draws smaller for speed.", "upscaler_mode",
-         "quality", "quality=Quality,balanced=Balanced,performance=Performance", 0, 0, 0, Upscales},
-        {"Graphics", Slider, "Upscaler sharpness", "How much the upscaler sharpens the picture.",
-         "upscaler_sharpness", "50", "", 0, 100, 5, Upscales},
-        {"Graphics", Choice, "Anti aliasing", "Smooths jagged edges (FXAA).", "antialiasing", "fxaa",
-         "off=Off,fxaa=FXAA"},
-        {"Graphics", Toggle, "Smooth textures",
-         "Bilinear filtering. Off keeps the original sharp texture pixels.", "texture_filtering", "off"},
-        {"Graphics", Toggle, "Stable geometry",
-         "Sub pixel precision: stops the PlayStation's polygon wobble.", "geometry_correction", "on"},
-        {"Graphics", ModOptions},
-        {"Graphics", Slider, "Sharpening", "Sharpens the final picture.", "sharpen", "0", "", 0, 100, 5,
-         DrawsAsShown},
-        {"Graphics", Slider, "Brightness", "100% is the original picture.", "brightness", "100", "", 50, 150,
-         5},
-        {"Graphics", Choice, "Screen filter", "Makes the picture look like it is on an old TV.",
-         "screen_filter", "off", "off=Off,crt=CRT,composite=Composite,trinitron=Trinitron"},
-        {"Graphics", Slider, "Scanlines", "Dark lines between the picture's rows, like a CRT. 0% is off.",
-         "scanlines", "0"},
-        {"Controller", Choice, "Player 1",
-         "Automatic uses a controller as soon as one is switched on, even after the game has started.",
-         "p1_input", "auto", "auto=Automatic,keyboard=Keyboard"},
-        {"Controller", Choice, "Player 2",
-         "For two player games. Automatic uses a second controller, or the keyboard when player 1 has a "
-         "controller. It counts the controllers that are on when you press Play.",
-         "p2_input", "auto", "auto=Automatic,controller=Controller,keyboard=Keyboard,none=Off"},
-        {"Controller", Controllers, "Connected controllers"},
-        {"Controller", Slider, "Vibration", "How strongly the controller rumbles. 0% switches it off.",
-         "vibration", "100", "", 0, 100, 10},
-        {"Controller", Slider, "Stick deadzone",
-         "How far a stick moves before the game notices. Raise it if a worn stick drifts.", "deadzone", "10",
-         "", 0, 50, 1},
-        {"Audio", Slider, "Volume", "The game's overall volume.", "volume", "100"},
-        {"Audio", Choice, "Sound delay",
-         "How much sound is buffered ahead. Low lines sound up best with the picture; Safe rides out "
-         "stutters on "
-         "slow or busy PCs without crackling.",
-         "audio_latency", "low", "low=Low,normal=Normal,safe=Safe"},
-        {"Audio", Toggle, "High quality audio",
-         "Smoother resampling of the PlayStation's sound chip, for a little more CPU.", "spu_hq", "off"},
-    };
-    return rows;
-}
-
-static std::vector<dash::ChoiceItem> Items(std::string_view choices) {
+std::vector<dash::ChoiceItem> ChoiceItems(std::string_view choices) {
     std::vector<dash::ChoiceItem> items;
     while (!choices.empty()) {
         const std::string_view piece = choices.substr(0, choices.find(','));
@@ -103,49 +17,36 @@ static std::vector<dash::ChoiceItem> Items(std::string_view choices) {
     return items;
 }
 
-static void DrawModOptions(dash::Rows& rows, const char* section, const GameInfo& game) {
-    for (const GameOption& option : game.options) {
-        if (std::string_view(option.section) != section) continue;
-        const std::string key = OptionKey(option), fallback = option.default_value;
-        if (*option.value_key)
-            rows.ChoiceSetting(option.label, option.help, key, fallback, Items(option.choices));
-        else
-            rows.ToggleSetting(option.label, option.help, key, fallback == "true");
-    }
-}
+std::string SettingKey(const SettingRow& row) { return fmt::format(fmt::runtime(row.key), Hub().key_prefix); }
 
-static std::string Help(const SettingRow& row, SettingsStore& store) {
-    if (std::string_view(row.key) != "upscaler_mode") return row.help;
-    const ConnectedDevices devices = FindDevices();
-    return fmt::format("{} At {}p the game draws {} lines high.", row.help, OutputHeight(store, devices),
-                       InternalHeight(store, devices));
-}
-
-static void DrawRow(dash::Rows& rows, const SettingRow& row, const GameInfo& game, SettingsStore& store) {
+// True when the player has changed it.
+static bool DrawRow(dash::Rows& rows, const SettingRow& row, const GameInfo& game, SettingsStore& store) {
+    const std::string key = SettingKey(row),
+                      help = row.help + (row.more_help ? row.more_help(game, store) : "");
+    const float tenth = 0.1f;
     switch (row.kind) {
-    case Choice:
-        rows.ChoiceSetting(row.label, Help(row, store), row.key, row.fallback, Items(row.choices));
-        break;
-    case Toggle:
-        rows.ToggleSetting(row.label, row.help, row.key, std::string_view(row.fallback) == "on");
-        break;
-    case Slider:
-        rows.SliderIntSetting(row.label, row.help, row.key, std::atoi(row.fallback), row.minimum, row.maximum,
-                              row.step, "%d%%");
-        break;
-    case Controllers: {
-        const std::string names = fmt::format("{}", fmt::join(FindDevices().controllers, ", "));
-        rows.Info(row.label, names.empty() ? "None" : names);
-        break;
+    case RowKind::Choice:
+        return rows.ChoiceSetting(row.label, help, key, row.fallback, ChoiceItems(row.choices));
+    case RowKind::Toggle: return rows.ToggleSetting(row.label, help, key, row.fallback == "on");
+    case RowKind::Percent:
+        return rows.SliderIntSetting(row.label, help, key, std::atoi(row.fallback.c_str()), row.minimum,
+                                     row.maximum, row.step, "%d%%");
+    case RowKind::Tenths:
+        return rows.SliderFloatSetting(row.label, help, key, "%.1f",
+                                       std::strtof(row.fallback.c_str(), nullptr), tenth * (float)row.minimum,
+                                       tenth * (float)row.maximum, tenth * (float)row.step);
+    case RowKind::Heading: rows.Header(row.label); return false;
+    case RowKind::Drawn: row.draw(rows, row, game, store); return false;
     }
-    case ModOptions: DrawModOptions(rows, row.section, game); break;
-    }
+    return false;
 }
 
-void DrawSettingRows(dash::Rows& rows, const char* section, const GameInfo& game, SettingsStore& store) {
-    for (const SettingRow& row : PlayStationSettings())
-        if (std::string_view(row.section) == section && (!row.shown || row.shown(game, store)))
-            DrawRow(rows, row, game, store);
+void DrawSettingRows(dash::Rows& rows, const std::vector<SettingRow>& table, std::string_view section,
+                     const GameInfo& game, SettingsStore& store) {
+    for (const SettingRow& row : table) {
+        if (row.section != section || (row.shown && !row.shown(game, store))) continue;
+        if (DrawRow(rows, row, game, store) && row.changed) row.changed(store);
+    }
 }
 
 } // namespace cvf::hub

@@ -4,6 +4,7 @@
 //   OUT/KEY/before, OUT/KEY/after
 // Sliders go on to their end first, so that the difference is a large one.
 #include "launcher_dash/drawn_list.h"
+#include "support/sample_discs.h"
 
 #include "pages/setting_table.h"
 #include "play/game_settings.h"
@@ -44,7 +45,11 @@ struct Page {
 
     void Frame(cvf::SettingsStore& store, int press = -1) {
         list.Frame(
-            store, [&](dash::Rows& rows) { DrawSettingRows(rows, section, Catalog()[0], store); }, press);
+            store,
+            [&](dash::Rows& rows) {
+                DrawSettingRows(rows, PlayStationSettings(), section, Catalog()[0], store);
+            },
+            press);
     }
 };
 
@@ -75,7 +80,7 @@ static bool PressRow(Page& page, int row, const std::string& wanted, const Choic
     for (const std::string& line : changed) std::cout << line << " ";
     std::cout << std::endl;
     const bool slider = std::ranges::any_of(PlayStationSettings(), [&](const SettingRow& each) {
-        return each.kind == RowKind::Slider && each.key == key;
+        return each.kind == RowKind::Percent && each.key == key;
     });
     for (int i = 0; slider && i < 100; i++) page.Frame(store, press);
     WriteGameSettings(Catalog()[0], store, out + "/after", devices);
@@ -88,7 +93,7 @@ static bool PressRow(Page& page, int row, const std::string& wanted, const Choic
 }
 
 int main(int, char** words) {
-    SetHub(PindleDashmire());
+    SetHub(PindleDashmire(sample_discs));
     out = words[1];
     for (const char* folder : {"/before", "/after"}) std::filesystem::create_directories(out + folder);
     bool right = true;
