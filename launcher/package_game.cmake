@@ -2,6 +2,10 @@
 # says, and lists it there in files.txt: SHA-256, size and path. What all programs share comes from the folder SHARED. What
 # players leave in a folder that they play in stays behind.
 function(package from to)
+  # Where the disc lies on this machine is for nobody else.
+  file(READ ${from}/game.toml description)
+  string(REGEX REPLACE "\ndisc = \"/[^\n]*" "" description "${description}")
+  file(WRITE ${NAMES}.game.toml "${description}")
   file(GLOB files RELATIVE ${from} ${from}/Pindle_Dashmire_Recompiled ${from}/game.toml ${from}/lib*.so.[0-9])
   file(GLOB_RECURSE translations RELATIVE ${from} ${from}/translations/*)
   file(GLOB_RECURSE shared RELATIVE ${SHARED} ${SHARED}/assets/* ${SHARED}/bios/* ${SHARED}/overlay_toolchain/*
@@ -12,7 +16,9 @@ function(package from to)
   set(sources)
   foreach(file ${files})
     set(source ${from}/${file})
-    if(NOT EXISTS ${source})
+    if(file STREQUAL "game.toml")
+      set(source ${NAMES}.game.toml)
+    elseif(NOT EXISTS ${source})
       set(source ${SHARED}/${file})
     endif()
     file(REAL_PATH ${source} source)

@@ -69,4 +69,5 @@ assert sorted(game.name for game in games.iterdir()) == ["abcd-12345", "any-game
 other, _, interpreted = play("other disc", [games / "abcd-12345/Pindle_Dashmire_Recompiled", "--disc", out / "other.cue"])
 assert interpreted < 0.03, "the second disc's program was not compiled"
 assert other != compiled
+assert str(out) not in (games / "abcd-12345/game.toml").read_text(), "the package tells where the disc was"
 shutil.rmtree(build)
