@@ -2,6 +2,7 @@
 
 #include "base/checksums.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <map>
 #include <stdexcept>
@@ -47,18 +48,22 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
     out += "};\n\nstatic const GameCodeRange game_code_ranges[] = {\n";
     for (const AddressRange& range : ranges)
         out += format("    {{0x{:08X}, 0x{:X}}},\n", range.start, range.end - range.start);
-    out += "};\n\nstatic const u32 game_entry_index[] = {";
+    out += "};\n\nstatic const u32 game_range_checksums[] = {";
     u32 number = 0, column = 0;
-    for (u32 address = first; address <= last; address += 4)
-        out += format("{}{},", column++ % 16 ? " " : "\n    ", entries.count(address) ? ++number : 0);
+    const auto cell = [&](auto value) { out += format("{}{},", column++ % 16 ? " " : "\n    ", value); };
+    for (const AddressRange& range : ranges)
+        cell(crc32(&executable[range.start - first],
+                   std::min<size_t>(range.end, first + executable.size()) - range.start));
+    out += "\n};\n\nstatic const u32 game_entry_index[] = {";
+    column = 0;
+    for (u32 address = first; address <= last; address += 4) cell(entries.count(address) ? ++number : 0);
     out += "\n};\n\n";
     constexpr u32 page = 0x800;
     out += format("static const GameModule this_module = {{\n    game_entry_table, {}, game_code_ranges, {}, "
                   "game_entry_index, {},\n"
-                  "    0x{:X}, 0x{:X}, 0x{:X}, {}, 0x{:08X}}};\n\n",
+                  "    0x{:X}, 0x{:X}, 0x{:X}, game_range_checksums}};\n\n",
                   entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first),
-                  physical(first) & ~(page - 1), (physical(segment.end()) + page - 1) & ~(page - 1),
-                  executable.size(), crc32(executable.data(), executable.size()));
+                  physical(first) & ~(page - 1), (physical(segment.end()) + page - 1) & ~(page - 1));
     return out + "#include \"processor/recompiled/linked_game.h\"\n";
 }
 

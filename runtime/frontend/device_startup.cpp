@@ -125,6 +125,8 @@ static void arm_text_image_guard(const Startup& startup) {
         return;
     }
     printf("vantrel: text image guard armed (0x%08X..0x%08X, %s)\n", start, start + length, source.c_str());
+    if (const u32 changed = text_functions_changed())
+        printf("vantrel: %u functions are not those that were compiled in: they are interpreted\n", changed);
 }
 
 // The mods' choice goes before the game description's.

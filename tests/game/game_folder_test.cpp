@@ -47,13 +47,14 @@ TEST(GameFolder, patches_only_the_instruction_it_expects) {
     EXPECT_EQ(patched.patches, (std::map<u32, u32>{{physical(place), 0x24820002}}));
     // The runtime compares the executable on the disc with the compiled one.
     folder.write("game.toml", description);
-    const auto checksum = [&](const GameModuleInput& game) {
+    const auto checksums = [&](const GameModuleInput& game) {
         write_game_module(game, {folder.path, "module"});
         const std::string text = folder.read("module.c");
-        const size_t end = text.find("};", text.find("this_module = {"));
-        return text.substr(end - 12, 12);
+        const size_t start = text.find("game_range_checksums[] = {");
+        return text.substr(start, text.find("};", start) - start);
     };
-    EXPECT_EQ(checksum(patched), checksum(read_game_folder(folder.path)));
+    EXPECT_EQ(checksums(patched), checksums(read_game_folder(folder.path)));
+    EXPECT_GT(checksums(patched).size(), 1000u);
     EXPECT_THROW(patch("24820003"), std::runtime_error);
 
     GameModuleInput odd = patched;

@@ -163,21 +163,43 @@ TEST_F(TextGuards, a_restored_state_is_compared) {
     EXPECT_EQ(text_written_word(0), 1u << 0x13);
 }
 
-TEST_F(TextGuards, another_executable_does_not_run_this_ones_code) {
+TEST_F(TextGuards, of_another_executable_only_equal_functions_run_compiled) {
+    static const GameCodeRange functions[] = {
+        {0x80010000, 0x100}, {0x80012000, 0x80}, {0x80012080, 0x80}, {0x80013000, 4}};
+    static u32 checksums[std::size(functions)];
     static GameModule module{};
+    for (size_t i = 0; i < std::size(functions); i++)
+        checksums[i] = crc32(&text[functions[i].start - 0x80000000 - TEXT], functions[i].length);
+    module.code_ranges = functions;
+    module.code_range_count = std::size(functions);
+    module.range_checksums = checksums;
     game_module = &module;
-    module.text_bytes = TEXT_END - TEXT;
-    module.text_crc32 = crc32(text.data(), text.size());
-    EXPECT_TRUE(set_text_image_guard(TEXT, text.data(), text.size()));
-    EXPECT_TRUE(pristine(0x80010000, 0x100));
+    const auto load = [&](std::vector<u8> executable) {
+        memcpy(guest_ram + TEXT, executable.data(), executable.size());
+        text = std::move(executable);
+        const int known = set_text_image_guard(TEXT, text.data(), text.size());
+        code_pages_clear_game_range();
+        return known;
+    };
+    const std::vector<u8> compiled = text;
+    EXPECT_TRUE(load(compiled));
+    for (const GameCodeRange& function : functions) EXPECT_TRUE(native_code_pristine(&function, 1));
+    EXPECT_EQ(text_functions_changed(), 0u);
 
-    std::vector<u8> other = text;
-    other[0x2000] ^= 1;
-    memcpy(guest_ram + TEXT, other.data(), other.size());
-    EXPECT_FALSE(set_text_image_guard(TEXT, other.data(), other.size()));
+    std::vector<u8> other = compiled;
+    other[0x2010] ^= 1;
+    other[0x2800] ^= 1; // a text between the functions
+    EXPECT_TRUE(load(other));
+    EXPECT_EQ(text_functions_changed(), 1u);
+    for (const GameCodeRange& function : functions)
+        EXPECT_EQ(native_code_pristine(&function, 1), function.start != 0x80012000);
+    EXPECT_TRUE(psx_ram_code_dirty(0x80012000));
+    EXPECT_FALSE(psx_ram_code_dirty(0x80010000));
+
+    for (u8& byte : other) byte ^= 1;
+    EXPECT_FALSE(load(other));
     EXPECT_FALSE(pristine(0x80010000, 0x100));
     EXPECT_TRUE(psx_ram_code_dirty(0x80010000));
-    EXPECT_FALSE(set_text_image_guard(TEXT, text.data(), 0x100));
 }
 
 TEST_F(TextGuards, the_interpreter_can_be_forced) {

@@ -20,6 +20,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <span>
+#include <vector>
 
 enum { PAGES = RAM_BYTES_MAX / 4096, KBLESS_FUNCTIONS_MAX = 4096 };
 enum Verdict : u8 { VERDICT_UNKNOWN, VERDICT_BLESSED, VERDICT_REJECTED };
@@ -239,16 +240,32 @@ int native_code_pristine(const GameCodeRange* ranges, u32 count) {
     return (count == 1 && ranges && untouched(*ranges)) || compare_ranges(ranges, count);
 }
 
-// Another game, or another edition of this one, would run code that was never its own.
-static bool is_compiled_game(const u8* bytes, u32 size) {
-    if (!game_module || !game_module->text_bytes) return true;
-    return size >= game_module->text_bytes &&
-           crc32(bytes, game_module->text_bytes) == game_module->text_crc32;
+static u32 changed_functions;
+
+// Another edition of the game, or one that a mod has changed, shares most of its functions with the one that
+// was compiled. Of the others the bytes turn into what memory will not hold, so they never count as
+// unchanged. False: this is another game.
+static bool keep_compiled_functions(u32 text, u8* bytes, u32 size) {
+    changed_functions = 0;
+    if (!game_module || !game_module->range_checksums) return true;
+    const std::vector<u8> original(bytes, bytes + size);
+    for (u32 i = 0; i < game_module->code_range_count; i++) {
+        const GameCodeRange& range = game_module->code_ranges[i];
+        const u32 from = std::min((range.start & 0x1FFFFFFF) - text, size),
+                  length = std::min(range.length, size - from);
+        if (length == range.length && crc32(&original[from], length) == game_module->range_checksums[i])
+            continue;
+        for (u32 at = from; at < from + length; at++) bytes[at] = ~original[at];
+        changed_functions++;
+    }
+    return changed_functions <= game_module->code_range_count / 2;
 }
+
+u32 text_functions_changed() { return changed_functions; }
 
 int set_text_image_guard(u32 start, u8* bytes, u32 size) {
     if (!bytes || !size || start >= guest_ram_size) return 0;
-    if (!is_compiled_game(bytes, size)) {
+    if (!keep_compiled_functions(start, bytes, size)) {
         text_image = nullptr;
         overlay_region_floor = text_image_lo; // no RAM counts as compiled
         return 0;
@@ -318,6 +335,19 @@ void mark_code_pages_written(u32 start, u32 length) {
     code_changed();
 }
 
+// The interpreter runs on within a page that counts as rewritten; on any other it would come back after each
+// branch.
+static void mark_changed_functions() {
+    for (u32 i = 0; game_module && i < game_module->code_range_count; i++) {
+        const GameCodeRange& range = game_module->code_ranges[i];
+        const u32 start = range.start & 0x1FFFFFFF;
+        if (!in_text_image(start) || range.length > text_image_end - start || text_equal(start, range.length))
+            continue;
+        const PageSpan span = pages_of(start, range.length);
+        for (u32 page = span.first; page <= span.last; page++) set_page_bit(code_page_dirty_bitmap, page);
+    }
+}
+
 void code_pages_clear_game_range() {
     if (overlay_region_floor <= KERNEL_END) return;
     const u32 end = std::min(overlay_region_floor, guest_ram_size);
@@ -325,6 +355,7 @@ void code_pages_clear_game_range() {
         clear_page_bit(code_page_dirty_bitmap, page);
     code_changed();
     find_written_text();
+    mark_changed_functions();
 }
 
 void code_page_bitmap_load(const u32* words, u32 count) {

@@ -31,9 +31,10 @@ int psx_ram_code_dirty(u32 address);
 int native_code_pristine(const GameCodeRange* ranges, u32 count);
 int native_code_untouched(const GameCodeRange* ranges, u32 count); // and stays so for this generation
 
-// The text of the game executable that is about to run; the caller keeps the bytes alive. 0: it is not the
-// one that was compiled in, and will be interpreted.
+// The text of the game executable that is about to run; the caller keeps the bytes alive, and they may
+// change. 0: it is not the one that was compiled in, and will be interpreted.
 int set_text_image_guard(u32 start, u8* bytes, u32 size);
+u32 text_functions_changed(void); // functions that it has otherwise than the one that was compiled in
 int text_image_installed(void);
 void text_image_refresh(u32 start, const u8* bytes, u32 length);
 

@@ -65,7 +65,7 @@ typedef struct GameModule {
     u32 index_words;
     u32 index_start;            // physical address of the first indexed word
     u32 code_start, code_end;   // physical 2 KB pages of the game's code
-    u32 text_bytes, text_crc32; // of the executable that was compiled, without its header; 0 bytes = any
+    const u32* range_checksums; // CRC-32 of the executable's bytes in each of code_ranges; null = any will do
 } GameModule;
 
 // By guest word of the game: the functions that the dispatcher enters at once before direct_limit.
