@@ -237,7 +237,7 @@ int disc_image_subq(DiscImage* image, u32 lba, u8* out) {
 u32 disc_sector_count(const DiscImage* image) { return image && image->open ? image->sector_count : 0; }
 u32 disc_track_count(const DiscImage* image) { return image ? (u32)image->tracks.size() : 1; }
 
-void (*disc_sector_patch)(u32 lba, int raw, u8* sector, u32 size);
+void (*disc_sector_patch)(const DiscImage* image, u32 lba, int raw, u8* sector);
 
 static DiscTrack find_track(const DiscImage* image, u32 number) {
     if (image)
@@ -250,15 +250,21 @@ u32 disc_track_start(const DiscImage* image, u32 track) { return find_track(imag
 u32 disc_track_pregap_start(const DiscImage* image, u32 track) { return find_track(image, track).pregap_lba; }
 int disc_track_is_audio(const DiscImage* image, u32 track) { return find_track(image, track).audio; }
 
+// A sector may be changed as a whole, so it is read whole where the image has it so.
 int disc_read_sector(DiscImage* image, u32 lba, u8* out) {
+    u8 sector[SECTOR_BYTES];
+    if (image && disc_sector_patch && disc_read_sector_raw(image, lba, sector, sizeof sector)) {
+        memcpy(out, disc_sector_user_data(sector), USER_DATA_BYTES);
+        return 1;
+    }
     if (!image || !disc_image_read_cooked(image, lba, out)) return 0;
-    if (disc_sector_patch) disc_sector_patch(lba, 0, out, USER_DATA_BYTES);
+    if (disc_sector_patch) disc_sector_patch(image, lba, 0, out);
     return 1;
 }
 
 int disc_read_sector_raw(DiscImage* image, u32 lba, u8* out, u32 length) {
     if (!image || length < SECTOR_BYTES || !disc_image_read_raw(image, lba, out)) return 0;
-    if (disc_sector_patch) disc_sector_patch(lba, 1, out, SECTOR_BYTES);
+    if (disc_sector_patch) disc_sector_patch(image, lba, 1, out);
     return 1;
 }
 

@@ -77,7 +77,7 @@ u32 disc_track_pregap_start(const DiscImage* image, u32 track);
 int disc_track_is_audio(const DiscImage* image, u32 track);
 
 // Changes a sector just read; `raw` = all 2352 bytes, else 2048 of user data. Null = discs stay as they are.
-extern void (*disc_sector_patch)(u32 lba, int raw, u8* sector, u32 size);
+extern void (*disc_sector_patch)(const DiscImage* image, u32 lba, int raw, u8* sector);
 // As the reads above, with these changes.
 int disc_read_sector(DiscImage* image, u32 lba, u8* out);
 int disc_read_sector_raw(DiscImage* image, u32 lba, u8* out, u32 length);

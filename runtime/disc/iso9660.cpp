@@ -10,7 +10,7 @@ static u32 read_u32(const u8* bytes) {
 
 int iso9660_read_volume(DiscImage* image) {
     u8 sector[USER_DATA_BYTES];
-    if (!disc_image_read_cooked(image, 16, sector) || memcmp(sector, "\1CD001", 6)) return 0;
+    if (!disc_read_sector(image, 16, sector) || memcmp(sector, "\1CD001", 6)) return 0;
     image->volume_id.clear();
     for (int i = 40; i < 72; i++)
         if (sector[i] && sector[i] != ' ') image->volume_id += (char)sector[i];
@@ -44,7 +44,7 @@ std::vector<IsoDirEntry> iso9660_read_directory(DiscImage* image, u32 lba, u32 s
     std::vector<IsoDirEntry> listing;
     for (u32 i = 0; i < sectors; i++) {
         u8 sector[USER_DATA_BYTES];
-        if (!disc_image_read_cooked(image, lba + i, sector)) return {};
+        if (!disc_read_sector(image, lba + i, sector)) return {};
         if (!read_records(sector, std::min<u32>(size - i * USER_DATA_BYTES, USER_DATA_BYTES), &listing))
             break;
     }
@@ -87,7 +87,7 @@ u32 iso9660_read_file(DiscImage* image, const std::string& path, void* buffer, u
     u32 copied = 0;
     for (u64 lba = entry.lba; copied < wanted && lba < disc_sector_count(image); lba++) {
         u8 sector[USER_DATA_BYTES];
-        if (!disc_image_read_cooked(image, (u32)lba, sector)) break;
+        if (!disc_read_sector(image, (u32)lba, sector)) break;
         const u32 part = std::min<u32>(wanted - copied, USER_DATA_BYTES);
         memcpy((u8*)buffer + copied, sector, part);
         copied += part;

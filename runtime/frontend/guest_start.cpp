@@ -15,7 +15,6 @@
 #include "frontend/host_window.h"
 #include "frontend/input/menus.h"
 #include "frontend/startup.h"
-#include "mods/mods.h"
 #include "ports/memory_cards.h"
 #include "processor/game_entry.h"
 #include "processor/power_on.h"
@@ -63,10 +62,7 @@ int create_machine(Startup& startup) {
     cpu_context_init(&machine);
     sync_cause_ip2();
     game_options_restore_into(&machine);
-    if (startup.game.entry_pc) {
-        set_game_entry_address(startup.game.entry_pc);
-        mod_set_exe_entry_address(startup.game.entry_pc & 0x1FFFFFFF);
-    }
+    if (startup.game.entry_pc) set_game_entry_address(startup.game.entry_pc);
     return GO_ON;
 }
 

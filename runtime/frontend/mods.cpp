@@ -15,7 +15,7 @@
 int read_mods(Startup& startup) {
     std::string error;
     if (!mod_runtime_init(startup.folder() / "mods", startup.game.id, startup.game.entry_pc,
-                          startup.game.exe_path, error))
+                          startup.game.exe_path.filename(), error))
         fprintf(stderr, "vantrel: mods unavailable: %s\n", error.c_str());
     return GO_ON;
 }

@@ -18,6 +18,7 @@ u8 mod_hook_handled;
 
 void (*function_entry_watcher)(CpuContext* ctx, u32 pc);
 void (*game_started)(CpuContext* ctx);
+void (*state_loaded)();
 
 ModFeatureScope::ModFeatureScope(const ModPlanActiveFeature* feature, CpuContext* ctx)
     : outer(mod_current_feature), outer_handled(mod_hook_handled) {

@@ -8,6 +8,9 @@
 
 #include "mods/packages/package.h"
 
+#include <functional>
+#include <utility>
+
 struct ModFeatureSelection {
     bool enabled = false;
     bool enabled_set = false; // else the feature's own default counts
@@ -16,6 +19,24 @@ struct ModFeatureSelection {
 };
 
 struct ModPlan; // mods/packages/plan.h
+
+// An image's SHA-256 in lower-case digits, or empty. A disc takes seconds to read, so it is looked for only
+// when a package asks.
+class ImageFingerprint {
+  public:
+    ImageFingerprint(const char* text) : text(text) {}
+    ImageFingerprint(std::string text) : text(std::move(text)) {}
+    explicit ImageFingerprint(std::function<std::string()> find) : find(std::move(find)) {}
+    const std::string& ask() const {
+        if (find) text = std::exchange(find, nullptr)();
+        return text;
+    }
+    const std::string& known() const { return text; } // empty while nobody has asked
+
+  private:
+    mutable std::function<std::string()> find;
+    mutable std::string text;
+};
 
 namespace VantrelV4 {
 
@@ -45,10 +66,9 @@ class ModPackageManager {
     const ModPackage* find_package(const std::string& id, const std::string& version) const;
     std::vector<std::string> inactive_selections() const; // chosen packages that aren't there
 
-    // What the selection means for this game. A fingerprint is the image's SHA-256 in lower-case digits, or
-    // empty.
-    ModPlan resolve(const std::string& game_id, const std::string& exe_fingerprint,
-                    const std::string& disc_fingerprint) const;
+    // What the selection means for this game.
+    ModPlan resolve(const std::string& game_id, const ImageFingerprint& exe_fingerprint,
+                    const ImageFingerprint& disc_fingerprint) const;
 
     std::filesystem::path mods_root;
     std::vector<std::string> catalog_warnings;

@@ -18,8 +18,8 @@ const ModPackage* Resolution::chosen_version(const std::string& package) const {
 bool Resolution::targets_game(const ModPackage& package) const {
     return std::any_of(package.targets.begin(), package.targets.end(), [&](const ModTarget& target) {
         return (target.game_id == "*" || target.game_id == game_id) &&
-               (target.exe_sha256.empty() || target.exe_sha256 == exe_fingerprint) &&
-               (target.disc_sha256.empty() || target.disc_sha256 == disc_fingerprint);
+               (target.exe_sha256.empty() || target.exe_sha256 == exe_fingerprint.ask()) &&
+               (target.disc_sha256.empty() || target.disc_sha256 == disc_fingerprint.ask());
     });
 }
 
@@ -59,8 +59,9 @@ static ModPlan refuse(ModPlan& plan) {
     return refused;
 }
 
-ModPlan VantrelV4::ModPackageManager::resolve(const std::string& game_id, const std::string& exe_fingerprint,
-                                              const std::string& disc_fingerprint) const {
+ModPlan VantrelV4::ModPackageManager::resolve(const std::string& game_id,
+                                              const ImageFingerprint& exe_fingerprint,
+                                              const ImageFingerprint& disc_fingerprint) const {
     Resolution resolution{*this, game_id, exe_fingerprint, disc_fingerprint, {}, {}, {}};
     ModPlan& plan = resolution.plan;
     plan.selection = selections;
@@ -77,7 +78,9 @@ ModPlan VantrelV4::ModPackageManager::resolve(const std::string& game_id, const 
     settle_collisions(plan);
     if (!plan.errors.empty()) return refuse(plan);
 
-    const std::string text = plan_text(plan, disc_fingerprint);
+    // What is made of a disc belongs to just that one.
+    const std::string text =
+        plan_text(plan, plan.derived_discs.empty() ? disc_fingerprint.known() : disc_fingerprint.ask());
     plan.digest = sha256_hex({text.begin(), text.end()});
     plan.valid = true;
     return std::move(plan);

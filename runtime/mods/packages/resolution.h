@@ -9,7 +9,8 @@
 
 struct Resolution {
     const VantrelV4::ModPackageManager& manager;
-    const std::string &game_id, &exe_fingerprint, &disc_fingerprint;
+    const std::string& game_id;
+    const ImageFingerprint &exe_fingerprint, &disc_fingerprint;
     ModPlan plan;
     std::set<std::string> required; // packages with a feature that another package needs
     std::map<std::string, const VantrelV4::ModPackage*> active;

@@ -1,0 +1,174 @@
+// Only the disc's first file is patched; the other tracks stay where they are, and a new cue sheet names them
+// all. An image gets its name when it is complete, checked and on the disk, so one with that name can be used
+// at once.
+#include "mods/derived_disc.h"
+
+#include "base/checksums.h"
+#include "base/replace_file.h"
+#include "disc/cue_sheet.h"
+#include "disc/disc_selection.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <fstream>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+static bool has_size(const fs::path& path, u64 size) {
+    std::error_code error;
+    return fs::is_regular_file(path, error) && fs::file_size(path, error) == size;
+}
+
+static fs::path mod_stock_image_source(const fs::path& disc, std::string& error) {
+    if (path_has_extension(disc, ".chd")) {
+        error =
+            "this mod makes its own disc image and needs the disc as CUE/BIN, not as CHD: " + disc.string();
+        return {};
+    }
+    if (!path_has_extension(disc, ".cue")) return disc;
+    const CueSheet sheet = cue_parse(disc);
+    if (!sheet.read) error = "cannot open disc CUE: " + disc.string();
+    if (sheet.read && sheet.files.empty()) error = "disc CUE has no source file: " + disc.string();
+    return sheet.files.empty() ? fs::path() : sheet.files[0].path;
+}
+
+static bool mod_run_xdelta3(const fs::path& decoder, const fs::path& source, const fs::path& patch,
+                            const fs::path& output, std::string& error) {
+    const std::string words[] = {decoder, "-f", "-n", "-d", "-s", source, patch, output};
+    std::vector<char*> arguments;
+    for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
+    arguments.push_back(nullptr);
+    pid_t child;
+    if (posix_spawn(&child, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0) {
+        error = "cannot start trusted xdelta3 decoder";
+        return false;
+    }
+    int status;
+    while (waitpid(child, &status, 0) < 0)
+        if (errno != EINTR) status = -1;
+    if (status == 0) return true;
+    error = "trusted xdelta3 decoder failed";
+    return false;
+}
+
+static bool flush_file(const fs::path& path) {
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    const bool flushed = file >= 0 && fsync(file) == 0;
+    if (file >= 0) close(file);
+    return flushed;
+}
+
+// What programs that were killed have left: the name ends with their process number.
+static void remove_abandoned(const fs::path& cache) {
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(cache, error)) {
+        const std::string name = entry.path().filename();
+        const size_t mark = name.rfind(".tmp.");
+        const pid_t owner = mark == std::string::npos ? 0 : atoi(name.c_str() + mark + 5);
+        if (owner > 0 && kill(owner, 0) != 0 && errno == ESRCH) fs::remove(entry.path(), error);
+    }
+}
+
+static fs::path decoder_path(const fs::path& mods) {
+    const char* const chosen = getenv("VANTREL_XDELTA3");
+    return chosen && *chosen ? fs::path(chosen)
+                             : fs::absolute(mods).lexically_normal().parent_path() / "xdelta3";
+}
+
+// Everything up to the complete file under its temporary name.
+static bool make_image(const ModPlanDerivedDisc& disc, const std::string& name, const fs::path& source,
+                       const fs::path& mods, const fs::path& output, std::string& error) {
+    const fs::path decoder = decoder_path(mods);
+    std::error_code failure;
+    if (!fs::is_regular_file(decoder, failure))
+        error = "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder.string();
+    else if (sha256_of_file(disc.patch) != disc.patch_sha256)
+        error = disc.package_id + ": derived-disc patch checksum failed";
+    if (!error.empty()) return false;
+    printf("vantrel: building derived disc for %s...\n", name.c_str());
+    fflush(stdout);
+    if (!mod_run_xdelta3(decoder, source, disc.patch, output, error)) return false;
+    if (!has_size(output, disc.output_size))
+        error = name + ": derived disc has the wrong output size";
+    else if (sha256_of_file(output) != disc.output_sha256)
+        error = name + ": derived disc checksum failed";
+    else if (!flush_file(output))
+        error = std::string("cannot publish derived-disc cache: ") + strerror(errno);
+    return error.empty();
+}
+
+static bool publish_image(const ModPlanDerivedDisc& disc, const std::string& name, const fs::path& source,
+                          const fs::path& mods, const fs::path& image, std::string& error) {
+    std::error_code failure;
+    fs::create_directories(image.parent_path(), failure);
+    if (failure) {
+        error = "cannot create derived-disc cache: " + failure.message();
+        return false;
+    }
+    remove_abandoned(image.parent_path());
+    const fs::path output = fs::path(image).replace_extension(".tmp." + std::to_string(getpid()));
+    if (make_image(disc, name, source, mods, output, error)) {
+        fs::rename(output, image, failure);
+        if (!failure) {
+            printf("vantrel: cached derived disc %s\n", image.c_str());
+            return true;
+        }
+        error = "cannot publish derived-disc cache: " + failure.message();
+    }
+    fs::remove(output, failure);
+    return false;
+}
+
+// The player's sheet with the first file replaced, and the others named in full.
+static bool write_sheet(const fs::path& stock, const fs::path& image, const fs::path& sheet,
+                        std::string& error) {
+    const std::vector<CueFile> files = cue_parse(stock).files;
+    std::vector<fs::path> wanted;
+    for (const CueFile& file : files)
+        wanted.push_back(wanted.empty() ? image : fs::absolute(file.path).lexically_normal());
+    std::ifstream lines(stock);
+    std::string text, line;
+    for (u32 number = 0, next = 0; std::getline(lines, line); number++) {
+        if (next < files.size() && files[next].line == number)
+            line = "FILE \"" + wanted[next++].string() + "\" BINARY";
+        text += line + "\n";
+    }
+    if (const std::string reason = replace_file(sheet, text); !reason.empty()) {
+        error = "cannot publish derived-disc cache: " + reason;
+        return false;
+    }
+    const CueSheet written = cue_parse(sheet);
+    const bool complete =
+        cue_sheet_is_complete(written) && std::ranges::equal(written.files, wanted, {}, &CueFile::path);
+    if (!complete) error = "the derived disc and the tracks of " + stock.string() + " make no disc together";
+    return complete;
+}
+
+static std::string display_name(const ModPlan& plan, const std::string& id) {
+    for (const VantrelV4::ModPackage* package : plan.packages)
+        if (package->id == id) return package->name;
+    return id;
+}
+
+bool build_derived_disc(const ModPlan& plan, const fs::path& disc, const fs::path& mods, fs::path& derived,
+                        std::string& error) {
+    const ModPlanDerivedDisc& made = plan.derived_discs[0];
+    const fs::path source = mod_stock_image_source(disc, error);
+    if (source.empty()) return false;
+    const fs::path image = fs::absolute(mods / "cache" / (plan.digest + ".bin")).lexically_normal();
+    if (!has_size(image, made.output_size) &&
+        !publish_image(made, display_name(plan, made.package_id), source, mods, image, error))
+        return false;
+    derived = image;
+    if (!path_has_extension(disc, ".cue")) return true;
+    derived.replace_extension(".cue");
+    return write_sheet(disc, image, derived, error);
+}

@@ -1,0 +1,10 @@
+// A mod may come as a patch that makes another disc image out of the player's. The result is kept in the mods
+// folder; the player's image stays as it is.
+#pragma once
+
+#include "mods/packages/plan.h"
+
+// Gives the image to mount in `derived`: built now, or earlier. False with a reason in `error`.
+bool build_derived_disc(const ModPlan& plan, const std::filesystem::path& disc,
+                        const std::filesystem::path& mods, std::filesystem::path& derived,
+                        std::string& error);

@@ -1,0 +1,108 @@
+// A disc image made from the player's by a patch, with the player's music.
+#include "base/checksums.h"
+#include "disc/disc_image.h"
+#include "mods/derived_disc.h"
+#include "support/small_disc.h"
+#include "support/temp_folder.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+struct DerivedDisc : testing::Test {
+    TempFolder folder;
+    const std::string data = small_disc_track("GAME.EXE"), music = std::string(20 * SECTOR_BYTES, 'm');
+    std::string changed = data;
+    VantrelV4::ModPackage package;
+    ModPlan plan;
+    std::filesystem::path mods = folder.path / "mods", derived;
+    std::string error;
+
+    void SetUp() override {
+        changed.replace(20 * SECTOR_BYTES + 24, 7, "changed");
+        folder.write("disc/Data of it.bin", data);
+        folder.write("disc/music.bin", music);
+        folder.write(
+            "disc/game.cue",
+            "REM sheet\r\nfile \"Data of it.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 "
+            "00:00:00\r\n"
+            "FILE music.bin BINARY\r\n  TRACK 02 AUDIO\r\n    PREGAP 00:02:00\r\n    INDEX 01 00:00:00\r\n");
+        folder.write("changed.bin", changed);
+        ASSERT_EQ(system(fmt::format("cd {} && xdelta3 -e -s 'disc/Data of it.bin' changed.bin patch",
+                                     folder.path.string())
+                             .c_str()),
+                  0);
+        package.id = "p";
+        package.name = "Package";
+        plan.packages = {&package};
+        plan.digest = "PLAN";
+        plan.derived_discs = {{"vcdiff", folder.path / "patch", sha256_of_file(folder.path / "patch"),
+                               changed.size(), sha256_of_file(folder.path / "changed.bin"), "p"}};
+        setenv("VANTREL_XDELTA3", "/usr/bin/xdelta3", 1);
+    }
+    void TearDown() override { unsetenv("VANTREL_XDELTA3"); }
+
+    std::string build(const std::string& disc = "game.cue") {
+        error.clear();
+        testing::internal::CaptureStdout();
+        const bool built = build_derived_disc(plan, folder.path / "disc" / disc, mods, derived, error);
+        testing::internal::GetCapturedStdout();
+        EXPECT_EQ(built, error.empty());
+        return error;
+    }
+};
+
+TEST_F(DerivedDisc, has_all_tracks) {
+    ASSERT_EQ(build(), "");
+    DiscImage disc;
+    ASSERT_TRUE(disc_image_open(&disc, derived)) << derived;
+    EXPECT_EQ(disc_track_count(&disc), 2u);
+    u8 sector[SECTOR_BYTES];
+    ASSERT_TRUE(disc_image_read_cooked(&disc, 20, sector));
+    EXPECT_EQ(memcmp(sector, "changed", 7), 0);
+    ASSERT_TRUE(disc_image_read_raw(&disc, disc_track_start(&disc, 2), sector));
+    EXPECT_EQ(sector[0], 'm');
+    EXPECT_EQ(folder.read("disc/Data of it.bin"), data);
+
+    setenv("VANTREL_XDELTA3", "/bin/false", 1); // isn't asked again
+    EXPECT_EQ(build(), "");
+    setenv("VANTREL_XDELTA3", "/usr/bin/xdelta3", 1);
+    plan.digest = "OTHER";
+    EXPECT_EQ(build("Data of it.bin"), "");
+    EXPECT_EQ(derived, mods / "cache/OTHER.bin");
+}
+
+TEST_F(DerivedDisc, leaves_nothing_behind_that_is_not_complete) {
+    const ModPlanDerivedDisc good = plan.derived_discs[0];
+    folder.write("mods/cache/OLD.tmp.999999999", "left by a program that was killed");
+    folder.write("disc/empty.cue", "REM nothing\n");
+    folder.write("disc/game.chd", "");
+    const std::string decoder = (folder.path / "xdelta3").string();
+    const struct {
+        std::string disc, decoder, error;
+        void (*spoil)(ModPlanDerivedDisc& disc) = [](ModPlanDerivedDisc&) {};
+    } cases[] = {
+        {"game.cue", "/bin/false", "trusted xdelta3 decoder failed"},
+        {"game.cue", "/etc/passwd", "cannot start trusted xdelta3 decoder"},
+        {"game.cue", "", "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder},
+        {"game.cue", "/usr/bin/xdelta3", "p: derived-disc patch checksum failed",
+         [](auto& d) { d.patch_sha256 = "x"; }},
+        {"game.cue", "/usr/bin/xdelta3", "Package: derived disc has the wrong output size",
+         [](auto& d) { d.output_size++; }},
+        {"game.cue", "/usr/bin/xdelta3", "Package: derived disc checksum failed",
+         [](auto& d) { d.output_sha256 = "x"; }},
+        {"empty.cue", "/bin/false",
+         "disc CUE has no source file: " + (folder.path / "disc/empty.cue").string()},
+        {"none.cue", "/bin/false", "cannot open disc CUE: " + (folder.path / "disc/none.cue").string()},
+        {"game.chd", "/bin/false",
+         "this mod makes its own disc image and needs the disc as CUE/BIN, not as CHD: " +
+             (folder.path / "disc/game.chd").string()}};
+    for (const auto& c : cases) {
+        setenv("VANTREL_XDELTA3", c.decoder.c_str(), 1);
+        plan.derived_discs = {good};
+        c.spoil(plan.derived_discs[0]);
+        EXPECT_EQ(build(c.disc), c.error);
+        EXPECT_TRUE(std::filesystem::is_empty(mods / "cache"));
+    }
+}
