@@ -105,6 +105,24 @@ static void print_shares() {
         print_figure(("race.share." + part).c_str(), 100.0 * count / total, "%");
 }
 
+static void set(const char* variable, bool on) { on ? setenv(variable, "1", 1) : unsetenv(variable); }
+
+// How fast the race is with a mod's hooks where nothing runs, against without.
+static void print_hook_cost(const char* name, bool interpreted, u32 frames) {
+    set("PSX_FORCE_INTERP", interpreted);
+    double seconds[2][2] = {{1e9, 1e9}, {1e9, 1e9}}; // hooked; up to the race, and through it
+    for (int i = 0; i < 3; i++)
+        for (const bool hooked : {false, true})
+            for (const bool whole : {false, true}) {
+                set("RACE_HOOK", hooked);
+                double& best = seconds[hooked][whole];
+                best = std::min(best, run(FIRST_RACE_FRAME + whole * frames));
+            }
+    set("RACE_HOOK", false);
+    set("PSX_FORCE_INTERP", false);
+    print_figure(name, (seconds[0][1] - seconds[0][0]) / (seconds[1][1] - seconds[1][0]), "x without hooks");
+}
+
 int main() {
     constexpr u32 frames = 3000;
     constexpr double frames_per_second = 59.94;
@@ -116,6 +134,8 @@ int main() {
     }
     print_figure("race.speed", frames / frames_per_second / (whole - start), "x real time");
     print_figure("race.translated", translated / whole, "x the time");
+    print_hook_cost("race.hooked", false, frames);
+    print_hook_cost("race.hooked_interpreted", true, frames / 10);
     run(FIRST_RACE_FRAME + 5 * frames); // for more samples
     print_shares();
 }

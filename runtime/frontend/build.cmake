@@ -14,6 +14,13 @@ function(add_game_program name folder module)
   add_dependencies(game_folder ${name})
 endfunction()
 
+# Mods may come as patches of the player's disc image; this applies them.
+find_program(XDELTA3 xdelta3 REQUIRED)
+add_custom_command(OUTPUT ${GAME_FOLDER}/xdelta3 COMMAND ${CMAKE_COMMAND} -E copy ${XDELTA3} ${GAME_FOLDER}/xdelta3
+                   DEPENDS ${XDELTA3} VERBATIM)
+add_custom_target(disc_patcher ALL DEPENDS ${GAME_FOLDER}/xdelta3)
+add_dependencies(game_folder disc_patcher)
+
 # The mods that ship with it. Those of an earlier build go.
 set(mods ${CMAKE_SOURCE_DIR}/assets/mods/bundled)
 file(GLOB_RECURSE bundled CONFIGURE_DEPENDS ${mods}/*)

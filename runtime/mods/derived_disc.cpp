@@ -16,6 +16,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
+#include <iterator>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -141,7 +142,9 @@ static bool write_sheet(const fs::path& stock, const fs::path& image, const fs::
             line = "FILE \"" + wanted[next++].string() + "\" BINARY";
         text += line + "\n";
     }
-    if (const std::string reason = replace_file(sheet, text); !reason.empty()) {
+    std::ifstream written_before(sheet);
+    const std::string before(std::istreambuf_iterator<char>(written_before), {});
+    if (const std::string reason = before == text ? "" : replace_file(sheet, text); !reason.empty()) {
         error = "cannot publish derived-disc cache: " + reason;
         return false;
     }

@@ -11,7 +11,7 @@
 #include "mods/features.h"
 #include "mods/game_hook_sites.h"
 #include "processor/hook_registry.h"
-#include "widescreen/sites.h"
+#include "widescreen/site_values.h"
 
 #include <algorithm>
 #include <iterator>

@@ -2,6 +2,7 @@
 #include "processor/hooks.h"
 
 #include "base/fatal_halt.h"
+#include "board/clock.h"
 #include "processor/hook_registry.h"
 #include "processor/interpreter.h"
 #include "processor/interpreter_calls.h"
@@ -62,18 +63,23 @@ static HookTable<FunctionEntryHook> functions{{}, &mod_function_hooks_active};
 static HookTable<FunctionReplacementHook> replacements{{}, &mod_replacement_hooks_active};
 static HookTable<InstructionSiteHook> instructions{{}, &mod_instruction_hooks_active};
 
+static void tables_changed() {
+    interp_forget_decoded();
+    end_quiet_time();
+}
+
 void mod_hook_tables_clear() {
     functions.clear();
     replacements.clear();
     instructions.clear();
-    interp_forget_decoded();
+    tables_changed();
 }
 
 void mod_hook_tables_add(const HookRegistryEntry& entry, const ModPlanActiveFeature* owner) {
     functions.add(entry.functions, owner);
     replacements.add(entry.replacements, owner);
     instructions.add(entry.instructions, owner);
-    interp_forget_decoded();
+    tables_changed();
 }
 
 bool mod_hook_expects(u32 word) {
@@ -130,6 +136,7 @@ static void tell_watchers(CpuContext* ctx, u32 pc) {
 }
 
 static void choose_watcher() {
+    end_quiet_time();
     function_entry_watcher = watchers.empty() ? nullptr : watchers.size() == 1 ? watchers[0] : tell_watchers;
 }
 

@@ -4,6 +4,7 @@
 #include "config/psx_exe.h"
 #include "gpu/display.h"
 #include "gpu/gpu.h"
+#include "gpu/widescreen.h"
 #include "mods/features.h"
 #include "mods/game_hook_sites.h"
 #include "mods/mods.h"
@@ -47,8 +48,7 @@ using Registers = std::map<Register, u32>;
 
 constexpr u32 RETURN_ADDRESS = 0x80000F00, DATA = 0x80100000;
 
-static i32 margin;
-extern "C" i32 __wrap_psx_ws_negsub_margin() { return margin; }
+static i32& margin = widescreen_margin_override; // columns by which the picture is wider on each side
 
 static u32 word(u32 address) {
     u32 value;

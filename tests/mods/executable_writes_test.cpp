@@ -111,6 +111,18 @@ TEST_F(Program, changes_again_after_a_load) {
     EXPECT_EQ(memory(0x10000, 0x4000), played);
 }
 
+TEST_F(Program, changes_when_it_starts_anew) {
+    change(0x80010010, {1, 2, 3, 4});
+    const std::vector<u8> stock = memory(0x10000, 0x4000);
+    ASSERT_TRUE(expect_executable("", ""));
+    EXPECT_EQ(start(), APPLIED);
+    std::fill_n(guest_ram + 0x10000, 0x4000, 0); // a state from the BIOS's own time
+    EXPECT_EQ(load_state(), "");
+    std::copy(stock.begin(), stock.end(), guest_ram + 0x10000);
+    EXPECT_EQ(start(), APPLIED);
+    EXPECT_EQ(memory(0x10010, 4), (std::vector<u8>{1, 2, 3, 4}));
+}
+
 TEST_F(Program, may_be_loaded_before_it_has_started) {
     change(0x80010010, {1, 2, 3, 4});
     ASSERT_TRUE(expect_executable("", ""));

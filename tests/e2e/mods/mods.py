@@ -1,6 +1,7 @@
 """mods.py GAME_FOLDER PROGRAM SAMPLE_FOLDER COURSE_FILE NM GAME_ELF OUT: drives the same stretch of a race without mods,
 with a package that changes a text of the game's program, a file on its disc and the car's speed, with one wrong guard in
-that, and from a disc image that a package makes of the player's. Tells what changed; pictures and logs stay in OUT."""
+that, and from a disc image that a package makes of the player's. Goes on from states that were saved with and without
+the package. Tells what changed; pictures and logs stay in OUT."""
 import concurrent.futures
 import hashlib
 import pathlib
@@ -12,7 +13,7 @@ import sys
 from game_window import Display, Game
 
 source, program, sample, course_file, nm, elf, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
-SCRIPT = """100 forward 1
+DRIVE = """100 forward 1
 290 forward 0
 300 shot title.png
 304 forward 1
@@ -22,6 +23,10 @@ SCRIPT = """100 forward 1
 1090 forward 0
 1100 shot race.png
 1104 quit
+"""
+GO_ON = """100 forward 1
+310 1 cross
+404 quit
 """
 RAW, USER, HEADER, LOADED_AT = 2352, 2048, 2048, 0x80010000
 OLD_TITLE, NEW_TITLE = b"PINDLE DASHMIRE\0", b"PATCHED  SAMPLE\0"
@@ -112,15 +117,23 @@ output_sha256 = "{hashlib.sha256(image).hexdigest()}"
 """)
 
 
+def heading(picture):
+    """The part of the title screen where only the title's letters stand."""
+    return subprocess.run(["ffmpeg", "-loglevel", "error", "-i", picture, "-vf", "crop=iw:ih/8:0:ih/10", "-f", "rawvideo", "-"],
+                          check=True, capture_output=True).stdout
+
+
 class Run:
-    def __init__(self, name, package=None):
+    """One start of the game with a package's manifest, or none; `saved` is the run whose state it goes on from."""
+
+    def __init__(self, name, package=None, saved=None):
         folder = out / name.replace(" ", "_")
-        self.name = name
+        self.name, self.saved = name, saved
         self.game = Game(source, folder, "[video]\nrenderer = 'software'\n")
         shutil.rmtree(folder / "mods", ignore_errors=True)
         shutil.copy(sample / "game.toml", folder / "game.toml")
         shutil.copy(program, folder / "modded_game")
-        (folder / "script").write_text(SCRIPT)
+        (folder / "script").write_text(GO_ON if saved else DRIVE)
         if package:
             text = package(folder) if callable(package) else package
             path = folder / "mods/bundled" / re.search('id = "(.+?)"', text)[1] / "1.0.0/manifest.toml"
@@ -132,36 +145,49 @@ class Run:
     def start(self, display):
         symbols = {line.split()[2]: line.split()[0] for line in
                    subprocess.run([nm, elf], check=True, capture_output=True, text=True).stdout.splitlines()}
-        self.game.start(display, sample / "sample.cue", GAME_SCRIPT=str(self.folder / "script"), SAMPLE_RACE=symbols["race"],
-                        SAMPLE_COURSE=symbols["course"], VANTREL_XDELTA3=shutil.which("xdelta3"), PSX_LOW_LATENCY_INPUT="0")
-        status = self.game.process.wait(300)
+        if self.saved:
+            shutil.copytree(self.saved.folder / "saves", self.folder / "saves")
+        self.game.start(display, sample / "sample.cue", "--memcard-dir", self.folder / "saves",
+                        GAME_SCRIPT=str(self.folder / "script"), SAMPLE_RACE=symbols["race"], SAMPLE_COURSE=symbols["course"],
+                        SAMPLE_TITLE=f"{LOADED_AT + title_at:x}", SAVE_IN_FRAME="never" if self.saved else "1000",
+                        LOAD_IN_FRAME="300" if self.saved else "never", PSX_LOW_LATENCY_INPUT="0")
+        status = self.game.process.wait(600)
         self.log = self.game.log.read_text()
-        found = re.search(r"run: car (-?\d+) course (\S+) music (\d) interpreted (\d+)", self.log)
+        found = re.search(r"run: title (.+?) car (-?\d+) course (\S+) music (\d) interpreted (\d+)", self.log)
         if status or not found:
             fail(f"{self.name} ended with status {status}: {self.game.log}")
-        self.car, self.course, self.music, self.interpreted = int(found[1]), found[2], int(found[3]), int(found[4])
-        self.title = hashlib.sha256((self.folder / "title.png").read_bytes()).hexdigest()[:8]
-        print(f"{self.name:14}title {self.title}  course {self.course:12} car {self.car:6}  music {self.music}  "
+        self.title, self.course = found[1], found[3]
+        self.car, self.music, self.interpreted = int(found[2]), int(found[4]), int(found[5])
+        self.heading = None if self.saved else heading(self.folder / "title.png")
+        print(f"{self.name:28}{self.title}  course {self.course:12} car {self.car:6}  music {self.music}  "
               f"interpreted {self.interpreted / 1e6:.1f} M")
         return self
 
 
 def main(display):
-    runs = [Run("without mods"), Run("with mods", patches()), Run("wrong guard", patches(b"X" + OLD_TITLE[1:])),
-            Run("derived disc", derived)]
-    with concurrent.futures.ThreadPoolExecutor(4) as pool:
-        plain, modded, refused, made = pool.map(lambda run: run.start(display), runs)
+    def start(runs):
+        with concurrent.futures.ThreadPoolExecutor(4) as pool:
+            return list(pool.map(lambda run: run.start(display), runs))
+
+    plain, modded, refused, made = start([Run("without mods"), Run("with mods", patches()),
+                                          Run("wrong guard", patches(b"X" + OLD_TITLE[1:])), Run("derived disc", derived)])
+    kept, left, joined = start([Run("saved and loaded with mods", patches(), modded), Run("saved with, loaded without", None, modded),
+                                Run("saved without, loaded with", patches(), plain)])
     rejections = [line for line in refused.log.splitlines() if "rejected" in line]
     checks = {
-        "the text changes": modded.title != plain.title and "vantrel: applied mod plan" in modded.log,
+        "the text changes": modded.title != plain.title and modded.heading != plain.heading,
         "the file on the disc changes": modded.course != plain.course,
         "the car is faster": modded.car > plain.car + 3000,
-        "a wrong guard leaves the game as it was": refused.title == plain.title and refused.course == plain.course
+        "a wrong guard leaves the game as it was": (refused.heading, refused.course) == (plain.heading, plain.course)
                                                    and abs(refused.car - plain.car) < 300,
         "and says so on one line": len(rejections) == 1 and "booting unmodified" in rejections[0],
-        "the derived disc has the changes": made.title == modded.title and made.course == modded.course,
+        "the derived disc has the changes": (made.heading, made.course) == (modded.heading, modded.course),
         "every run has its music": all(run.music for run in (plain, modded, refused, made)),
         "the game still runs compiled": max(modded.interpreted, made.interpreted) < 1.3 * plain.interpreted + 1e6,
+        "a state goes on with the mods that it was saved with": kept.title == modded.title and kept.car > left.car + 300,
+        "and without them": left.title == modded.title and left.course == modded.course and left.car > 5000,
+        "a plain one gets them": joined.title == modded.title and joined.course == plain.course
+                                 and "reapplied mod plan" in joined.log,
         "the player's disc is untouched": track.read_bytes() == stock,
     }
     for what, holds in checks.items():
