@@ -161,14 +161,6 @@ struct DmaListOps {
     void (*done)(int aborted);
 };
 
-// Nodes may lie in the second enhancement arena, which follows main RAM.
-static u32 dma_list_translate(u32 address) {
-    const u32 word = address & 0xFFFFFC;
-    const bool in_arena = (address & 0x800000) && enhancement_memory_len2 <= 0x800000 &&
-                          word - 0x800000 + 4 <= enhancement_memory_len2;
-    return in_arena ? word : dma_ram_address(address);
-}
-
 static u32 dma_list_read_word(u32 address) {
     if (address >= RAM_BYTES_MAX) return psx_read32(address);
     u32 word;
@@ -193,8 +185,8 @@ static void dma_list_done(int aborted) {
 }
 
 static constexpr DmaListOps dma_gpu_list_ops = {
-    dma_list_translate,  dma_list_read_word, widescreen_check_display_list_node,
-    dma_list_node_begin, dma_list_feed_word, dma_list_done};
+    enhancement_word_address, dma_list_read_word, widescreen_check_display_list_node,
+    dma_list_node_begin,      dma_list_feed_word, dma_list_done};
 
 static void dma_list_walker_init(DmaListWalker* walker, u32 start, u32 limit) {
     *walker = {};
@@ -297,7 +289,7 @@ static u32 look_ahead(const DmaListWalker& walker) {
         cycles++;
     }
     while (cycles < STRIDE_MAX && nodes++ < walker.limit) {
-        const u32 header = dma_list_read_word(dma_list_translate(current));
+        const u32 header = dma_list_read_word(enhancement_word_address(current));
         cycles += header >> 24;
         current = header & 0xFFFFFF;
         if (current == LIST_END) break;
@@ -333,7 +325,7 @@ void dma_list_start() {
     dma_log_list_start(dma.walker.active);
     if (!dma.walker.active) {
         const DmaChannelRegs& regs = dma.channels[DMA_GPU];
-        const u32 start = dma_list_translate(regs.madr);
+        const u32 start = enhancement_word_address(regs.madr);
         widescreen_analyse_display_list(start);
         dma_list_walker_init(&dma.walker, start, LIST_NODES_MAX);
         drawn_in_time = gpu_drawn_pixels;

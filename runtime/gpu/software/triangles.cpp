@@ -89,6 +89,11 @@ i32 times_scale(i32 position, i32 scale) { // 16.16 to whole pixels, halves away
     return (i32)(scaled >= 0 ? (scaled + 0x8000) >> 16 : -((0x8000 - scaled) >> 16));
 }
 
+// VRAM itself, which the middle of a wide surface is taken from, has whole positions.
+i32 place_on_wide_surface(i32 position) {
+    return sw_hires ? times_scale(position, sw_internal_scale) : position >> 16;
+}
+
 // Draws one triangle on VRAM, then on the mirror and the wide surface where they exist. What was said about
 // this triangle alone is forgotten afterwards.
 template <typename Raster> void draw_on_surfaces(const int (&x)[3], const int (&y)[3], Raster raster) {
@@ -106,10 +111,10 @@ template <typename Raster> void draw_on_surfaces(const int (&x)[3], const int (&
         const bool stretched = !sw_precise_valid && sw_wide_stretches();
         for (int i = 0; i < 3; i++) {
             if (sw_precise_valid)
-                places[i] = times_scale(sw_precise_x[i], s) + s * sw_wide_place(0);
+                places[i] = place_on_wide_surface(sw_precise_x[i]) + s * sw_wide_place(0);
             else
                 places[i] = s * sw_wide_place(stretched ? sw_wide_stretch(x[i]) : x[i]);
-            rows[i] = sw_precise_valid ? times_scale(sw_precise_y[i], s) : y[i] * s;
+            rows[i] = sw_precise_valid ? place_on_wide_surface(sw_precise_y[i]) : y[i] * s;
         }
         raster(sw_wide_surface(), places, rows);
     }

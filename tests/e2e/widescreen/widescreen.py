@@ -21,7 +21,7 @@ def play(aspect, mode, renderer="software"):
     name = f"{num}x{den}_{mode}" + ("_opengl" if renderer == "opengl" else "")
     run = Run(name, script=[f"mod aspect {num} {den}", *SCRIPT], described={"fixed": FIXED, "unmoved": HUD_STAYS}.get(mode),
               settings=f"[video]\nrenderer = '{renderer}'\nwindow_width = 960\nantialiasing = false\n",
-              PSX_FAST_FORWARD_SPEED="max").play(display.name)
+              PSX_FAST_FORWARD_SPEED="max", PSX_GEOMETRY_CORRECTION=str(int(mode == "unmoved"))).play(display.name)
     for part in "menu", "race", "seen":
         shutil.copy(run.folder / f"{part}.png", out / f"{name}_{part}.png")
     before, after = map(int, re.findall(r"(\d+) pieces shown", run.log))
@@ -52,7 +52,7 @@ for case, run in runs.items():
     assert run.pieces > plain.pieces, "a wider display shows no more of the race"
     assert bars(run.folder / "race.png") < 0.01, "the race doesn't fill the display"
     assert bars(run.folder / "menu.png") > 0.2, "the menu is stretched"
-    if case[1] == "unmoved":  # the HUD stands where the game puts it
+    if case[1] == "unmoved":  # the HUD stands where the game puts it; exact positions change nothing at this size
         margin = (wide - width) // 2
         assert margin == (width * int(case[0][:2]) // 12 - width) // 2, margin
         assert [row[3 * margin:3 * (margin + width)] for row in rows] == console, "the console's picture has changed"
