@@ -8,6 +8,7 @@
 #include "frontend/audio_output.h"
 #include "frontend/fast_forward.h"
 #include "frontend/fps_readout.h"
+#include "frontend/frame_smoothing.h"
 #include "frontend/frame_stats.h"
 #include "frontend/host_window.h"
 #include "frontend/input/gamepads.h"
@@ -104,6 +105,7 @@ static void watch_loaded_code() {
 static void restart_after_load() {
     present_pacer = 0;
     audio_resync_request = 1;
+    smooth_60fps_frame(nullptr, 0, 0, false);
     post_load_probe_arm();
 }
 

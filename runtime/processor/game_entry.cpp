@@ -68,7 +68,7 @@ void game_entry_check(CpuContext* ctx, u32 pc) {
     code_pages_clear_game_range();
     guest_ram_clear_low16();
     cdrom_apply_speed_divisor();
-    if (game_started) game_started(ctx);
+    if (game_started) game_started(ctx, pc);
 }
 
 // Traces.

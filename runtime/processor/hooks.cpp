@@ -18,7 +18,7 @@ ModCurrentFeature mod_current_feature;
 u8 mod_hook_handled;
 
 void (*function_entry_watcher)(CpuContext* ctx, u32 pc);
-void (*game_started)(CpuContext* ctx);
+void (*game_started)(CpuContext* ctx, u32 pc);
 void (*state_loaded)();
 
 ModFeatureScope::ModFeatureScope(const ModPlanActiveFeature* feature, CpuContext* ctx)

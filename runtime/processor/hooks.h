@@ -21,8 +21,8 @@ void mod_dispatch_instruction_hook(CpuContext* ctx, u32 pc, u32 word);
 
 // Called with every dispatched function; null = nobody watches.
 extern void (*function_entry_watcher)(CpuContext* ctx, u32 pc);
-// Called once, when the game's own code is about to start; null = nobody waits.
-extern void (*game_started)(CpuContext* ctx);
+// Called once, when the game's own code is about to start at `pc`; null = nobody waits.
+extern void (*game_started)(CpuContext* ctx, u32 pc);
 // Called when a loaded state stands in memory, before the game goes on with it; null = nobody waits.
 extern void (*state_loaded)(void);
 

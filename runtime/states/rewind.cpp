@@ -16,11 +16,13 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <memory>
 #include <string>
 
 enum { STRIP_WIDTH = 640, STRIP_HEIGHT = 176, TRIES_A_FRAME = 256 };
-constexpr u32 MOVIE_CYCLES = 2878849; // 85 ms
+constexpr u32 MOVIE_CYCLES = 2878849;     // 85 ms
+constexpr size_t MOVIE_BYTES = 512 << 10; // that a state grows by while the movie decoder holds a picture
 
 struct SnapshotSlot {
     u32 key; // the frame it was taken in
@@ -32,7 +34,9 @@ static i32 rewind_setting_on, rewind_on = -1; // -1 = not decided
 static u32 rewind_setting_interval = 15, rewind_setting_depth = 50;
 static u32 rewind_interval, rewind_fmv_interval, rewind_depth;
 
-static std::vector<std::unique_ptr<SnapshotSlot>> rewind_table; // oldest first
+using SlotPointer = std::unique_ptr<SnapshotSlot>;
+static std::vector<SlotPointer> rewind_table; // oldest first
+static std::future<SlotPointer> fresh_slot;   // for the next snapshot, while there is room for more
 static struct {
     u32 bios_id, entry;
     bool ready, capture_pending;
@@ -90,8 +94,20 @@ int rewind_enabled() {
 
 void rewind_shutdown() {
     rewind_table.clear();
+    fresh_slot = {};
     store = {};
     view = {};
+}
+
+// New memory costs more when it is first touched than a whole snapshot does later, so a thread does that.
+static void prepare_slot() {
+    if (fresh_slot.valid() || rewind_table.size() >= rewind_depth) return;
+    fresh_slot = std::async(std::launch::async, [bytes = savestate_size_max() + MOVIE_BYTES] {
+        auto slot = std::make_unique<SnapshotSlot>();
+        slot->blob.resize(bytes);
+        slot->blob.clear();
+        return slot;
+    });
 }
 
 void rewind_init(u32 bios_id, u32 entry) {
@@ -105,6 +121,7 @@ void rewind_init(u32 bios_id, u32 entry) {
              .tries = 0,
              .last_capture = -1,
              .disc = cdrom_current_disc_index()};
+    prepare_slot();
     fprintf(stderr, "vantrel: rewind on (interval=%u fmv=%u depth=%u ~%.1fs) — F8 / View / L3\n",
             rewind_interval, rewind_fmv_interval, rewind_depth, rewind_depth * rewind_interval / 60.0);
 }
@@ -128,6 +145,7 @@ static void follow_disc() {
 void rewind_capture_due() {
     if (!store.ready || !rewind_on) return;
     follow_disc();
+    prepare_slot();
     if (view.load_pending) want_safe_point(1);
     if (view.open) return;
     const u32 frame = store.frame++;
@@ -138,15 +156,15 @@ void rewind_capture_due() {
     if (store.capture_pending) want_safe_point(1);
 }
 
-// A full table gives its oldest place, whose memory has the right size already.
-static std::unique_ptr<SnapshotSlot> free_slot() {
+// A full table gives its oldest place.
+static SlotPointer free_slot() {
     if (rewind_table.size() < rewind_depth) {
-        auto slot = std::make_unique<SnapshotSlot>();
-        if (!rewind_table.empty()) slot->blob.reserve(rewind_table.back()->blob.size() + 4096);
-        return slot;
+        prepare_slot();
+        return fresh_slot.get();
     }
-    auto slot = std::move(rewind_table.front());
-    rewind_table.erase(rewind_table.begin());
+    const auto kept = rewind_table.end() - rewind_depth + 1;
+    SlotPointer slot = std::move(kept[-1]);
+    rewind_table.erase(rewind_table.begin(), kept);
     return slot;
 }
 
@@ -158,7 +176,6 @@ static void capture(CpuContext* cpu, u32 resume_hint) {
     }
     auto slot = free_slot();
     savestate_write(slot->blob, machine, store.bios_id, store.entry, false);
-    if (rewind_table.empty()) slot->blob.shrink_to_fit();
     slot->key = store.frame;
     sample_displayed_picture(slot->picture);
     rewind_table.push_back(std::move(slot));

@@ -5,8 +5,10 @@
 #include "base/replace_file.h"
 #include "disc/disc_selection.h"
 #include "gpu/display.h"
+#include "processor/hooks.h"
 #include "processor/interrupt_poll.h"
 #include "processor/scheduler.h"
+#include "states/boot_state.h"
 #include "states/rewind.h"
 #include "states/self_check.h"
 #include "states/state_file.h"
@@ -59,15 +61,6 @@ bool savestate_slot_mtime(i32 slot, time_t* out) {
     return !error;
 }
 
-static bool read_whole_file(const fs::path& path, u64 largest, StateBytes& out) {
-    std::error_code error;
-    const u64 size = fs::is_regular_file(path, error) ? fs::file_size(path, error) : 0;
-    if (error || !size || size > largest) return false;
-    out.resize(size);
-    std::ifstream file(path, std::ios::binary);
-    return file.read((char*)out.data(), (std::streamsize)size) && file.gcount() == (std::streamsize)size;
-}
-
 struct SlotPicture {
     char magic[4];
     u32 width, height;
@@ -94,12 +87,13 @@ static void save_slot_picture(i32 slot) {
 }
 
 bool savestate_slot_picture(i32 slot, u32* pixels) {
-    StateBytes bytes;
+    static SlotPicture picture;
     constexpr u32 header[] = {0x48545350, SLOT_PICTURE_WIDTH, SLOT_PICTURE_HEIGHT};
-    if (!read_whole_file(picture_path(slot), sizeof(SlotPicture), bytes) ||
-        bytes.size() != sizeof(SlotPicture) || memcmp(bytes.data(), header, sizeof header) != 0)
+    std::ifstream file(picture_path(slot), std::ios::binary);
+    if (!file.read((char*)&picture, sizeof picture) || file.peek() != EOF ||
+        memcmp(&picture, header, sizeof header) != 0)
         return false;
-    memcpy(pixels, bytes.data() + sizeof header, bytes.size() - sizeof header);
+    memcpy(pixels, picture.pixels, sizeof picture.pixels);
     return true;
 }
 
@@ -155,20 +149,6 @@ static void report_slots_of_no_disc() {
             "vantrel: %d savestate(s) in %s predate per-disc naming and are not listed; nothing in them says "
             "which disc they were taken on, so rename with the disc token to use one.\n",
             count, place.folder.c_str());
-}
-
-// What a save left that was cut off half-way.
-static void remove_torn_files() {
-    std::error_code error;
-    std::vector<fs::path> torn;
-    for (fs::directory_iterator entry(place.folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        const auto age = fs::file_time_type::clock::now() - entry->last_write_time(error);
-        if (name.starts_with("state_") && name.ends_with(".tmp") && age > std::chrono::minutes(1))
-            torn.push_back(entry->path());
-    }
-    for (const fs::path& file : torn) fs::remove(file, error);
 }
 
 // Requests
@@ -254,12 +234,7 @@ static void defer_save(const CpuContext& cpu, u32 hint) {
 static u32 load_slot(CpuContext* cpu) {
     const i32 slot = requests.load;
     const fs::path path = savestate_slot_path(slot);
-    StateBytes bytes;
-    u32 pc = 0;
-    if (!read_whole_file(path, STATE_BYTES_MAX, bytes))
-        printf("boot_state: reject — missing %s\n", path.c_str());
-    else
-        pc = savestate_restore(bytes, place.bios_id, place.entry, cpu);
+    const u32 pc = boot_state(path, place.bios_id, place.entry, cpu);
     if (pc)
         printf("savestate: LOADED slot %d -> resuming pc=0x%08X\n", slot, pc);
     else
@@ -301,7 +276,7 @@ void savestate_init_dirs(const fs::path& save_root, u32 bios_id, u32 entry, cons
         place.folder = save_root / bios_folder;
         fs::create_directories(place.folder, error);
     }
-    remove_torn_files();
     if (*savestate_disc_token) report_slots_of_no_disc();
     safe_point_services = serve_at_safe_point;
+    game_started = savestate_write_boot_state;
 }

@@ -19,6 +19,7 @@ constexpr u32 STATE_CODEGEN_HASH = 0x5D6C84B1, STATE_ABI_TAG = 28, STATE_CODEGEN
 constexpr u32 STATE_HEADER_BYTES = 36, STATE_SECTION_HEADER_BYTES = 16;
 constexpr u64 STATE_BYTES_MAX = 64 << 20; // of a file, and of all that it unpacks to
 
+size_t savestate_size_max(); // of an uncompressed state of the machine as it is
 // Catches the devices up and writes the machine as it stands, to go on at cpu.resume_pc.
 void savestate_write(StateBytes& out, const CpuContext& cpu, u32 bios_id, u32 entry, bool compress);
 // Answers why it failed, empty on success; an older file stays until the new one is whole.

@@ -38,6 +38,7 @@
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "sound/spu.h"
+#include "states/boot_state.h"
 #include "states/rewind.h"
 #include "states/save_states.h"
 #include "states/self_check.h"
@@ -77,6 +78,7 @@ const char* const USAGE =
     "  --states FOLDER  keep save states there, as slots 0 to 11\n"
     "  --save N:SLOT    save one after frame N; any number of times\n"
     "  --load SLOT      go on from one\n"
+    "  --boot-state FILE  writes one when the game starts\n"
     "  --rewind N:S     keep snapshots, go back by S of them in frame N and leave the strip as "
     "rewind_strip.png\n"
     "  --overlays FOLDER  capture what the game loads, and run what stands compiled in the folder's cache\n"
@@ -288,6 +290,7 @@ void read_options(int count, char** values) {
                                    {"states", required_argument, nullptr, 'T'},
                                    {"save", required_argument, nullptr, 'a'},
                                    {"load", required_argument, nullptr, 'l'},
+                                   {"boot-state", required_argument, nullptr, 'B'},
                                    {"rewind", required_argument, nullptr, 'r'},
                                    {"overlays", required_argument, nullptr, 'O'},
                                    {"game", required_argument, nullptr, 'G'},
@@ -323,6 +326,7 @@ void read_options(int count, char** values) {
             break;
         }
         case 'l': options.load = atoi(optarg); break;
+        case 'B': boot_state_path = fs::absolute(optarg); break;
         case 'f': options.frames = strtoull(optarg, nullptr, 10); break;
         case 'S': options.scale = atoi(optarg); break;
         case 'P': options.paced = true; break;

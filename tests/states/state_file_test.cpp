@@ -1,4 +1,5 @@
 // A state goes back into the machine whole or not at all.
+#include "states/boot_state.h"
 #include "states/save_states.h"
 #include "states/state_file.h"
 #include "support/host_guest.h"
@@ -143,6 +144,25 @@ TEST_F(States, ClaimsAreCheckedFirst) {
         EXPECT_EQ(savestate_restore(nowhere, BIOS, ENTRY, &ctx), 0u) << pc;
         EXPECT_EQ(difference(saved(), running), "");
     }
+}
+
+TEST_F(States, TheStartOfTheGameIsKeptOnce) {
+    boot_state_path = "started.pst";
+    ctx.resume_pc = 0; // on the way into the game
+    savestate_write_boot_state(&ctx, PC);
+    EXPECT_TRUE(boot_state_path.empty());
+    play_on();
+    write_file("short.pst", std::string(35, 'x'));
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(boot_state("short.pst", 0, 0, &ctx), 0u);
+    EXPECT_EQ(boot_state("nowhere.pst", 0, 0, &ctx), 0u);
+    EXPECT_EQ(boot_state("started.pst", BIOS, ENTRY, &ctx), 0u);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "boot_state: reject — bad size 35 for short.pst\nboot_state: reject — missing nowhere.pst\n"
+              "boot_state: reject — bios=00000000(want 00001234),entry=00000000(want 80010000)\n");
+    EXPECT_EQ(ctx.gpr[4], 99u);
+    EXPECT_EQ(boot_state("started.pst", 0, 0, &ctx), PC);
+    EXPECT_NE(ctx.gpr[4], 99u);
 }
 
 TEST_F(States, SavingWaitsForASafePollAndKeepsTheOldFile) {

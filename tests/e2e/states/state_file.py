@@ -1,38 +1,92 @@
-"""Reads a save state as its format is written down, with nothing of the program's own."""
+"""A reader and writer of save states, made from the description of the format alone."""
 import struct
 import zlib
 
-HEADER = struct.Struct("<9I")
-SECTION = struct.Struct("<IIQ")
-SIZES = {1: 524, 2: 0x200000, 3: 1024, 4: 12, 5: 48, 6: 8, 8: 0x100000, 9: 3120, 10: 0x80000, 12: 253, 16: 4096, 14: 64, 18: 4}
+MAGIC, CODEGEN_HASH, ABI_TAG, CODEGEN_VERSION = 0x50535842, 0x5D6C84B1, 28, 15
+RAM_BYTES = 2 << 20
+LARGEST = 64 << 20
+# In the order of the file; the last one is younger than version 8.
+CPU, RAM, SCRATCHPAD, INTERRUPTS, COUNTERS, CLOCK, GPU, VRAM, SPU, SOUND_RAM, DRIVE, DMA, PORT, MDEC, ICACHE, CODE_PAGES, STARTED = \
+    1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16, 14, 18
+ORDER = [CPU, RAM, SCRATCHPAD, INTERRUPTS, COUNTERS, CLOCK, GPU, VRAM, SPU, SOUND_RAM, DRIVE, DMA, PORT, MDEC, ICACHE, CODE_PAGES, STARTED]
+FIXED_SIZES = {CPU: 131 * 4, RAM: RAM_BYTES, SCRATCHPAD: 1024, INTERRUPTS: 12, COUNTERS: 48, CLOCK: 8, VRAM: 1024 * 512 * 2, SPU: 3120,
+               SOUND_RAM: 512 << 10, DRIVE: 4935, DMA: 253, ICACHE: 4096, CODE_PAGES: RAM_BYTES // 4096 // 8, STARTED: 4}
+
+
+class Cursor:
+    def __init__(self, data):
+        self.data, self.at = data, 0
+
+    def take(self, count):
+        piece = self.data[self.at:self.at + count]
+        assert len(piece) == count, f"the file ends at {len(self.data)}, {count} bytes were announced at {self.at}"
+        self.at += count
+        return piece
+
+    def numbers(self, layout):
+        return struct.unpack("<" + layout, self.take(struct.calcsize("<" + layout)))
+
+
+def unpack(encoding, payload):
+    if encoding == 0:
+        return payload
+    assert encoding == 1, f"encoding {encoding}"
+    raw_length, = struct.unpack_from("<I", payload)
+    assert 1 <= raw_length <= LARGEST, raw_length
+    stream = zlib.decompressobj()
+    content = stream.decompress(payload[4:], raw_length + 1)
+    assert len(content) == raw_length and stream.eof and not stream.unused_data, "the stream isn't what was announced"
+    return content
+
+
+def check_movie_record(record):
+    output_position, = struct.unpack_from("<I", record, 48)
+    input_count, output_length = struct.unpack_from("<II", record, 324)
+    assert struct.unpack_from("<I", record)[0] in (1, 2), "version of the movie decoder's record"
+    assert input_count <= 0x400000 and output_position <= output_length <= 0x800000, (input_count, output_position, output_length)
+    assert len(record) - 340 >= output_length + 2 * input_count, "the movie decoder's record is cut off"
 
 
 def read(data):
-    magic, version, bios, entry, codegen, abi, codegen_version, count, layout = HEADER.unpack_from(data)
-    assert (magic, version, codegen, abi, codegen_version, layout) == (0x50535842, 9, 0x5D6C84B1, 28, 15, 0), data[:36].hex()
-    at, sections = HEADER.size, []
+    """((BIOS, entry), {section: content}) of a file; an AssertionError says what is wrong with it."""
+    assert len(data) <= LARGEST
+    file = Cursor(data)
+    magic, version, bios, entry, codegen_hash, abi_tag, codegen_version, count, layout = file.numbers("9I")
+    assert (magic, codegen_hash, abi_tag, codegen_version) == (MAGIC, CODEGEN_HASH, ABI_TAG, CODEGEN_VERSION), data[:36].hex()
+    assert version == 9 and layout == 0, (version, layout)
+    sections = {}
     for _ in range(count):
-        number, encoding, length = SECTION.unpack_from(data, at)
-        at += SECTION.size
-        payload = data[at:at + length]
-        assert len(payload) == length and encoding in (0, 1)
-        at += length
-        if encoding:
-            size = struct.unpack_from("<I", payload)[0]
-            payload = zlib.decompress(payload[4:])
-            assert len(payload) == size
-        assert len(payload) == SIZES.get(number, len(payload)), (number, len(payload))
-        sections.append((number, payload))
-    assert at == len(data), "something behind the last section"
-    assert [number for number, _ in sections] == [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16, 14, 18]
+        number, encoding, length = file.numbers("IIQ")
+        assert number not in sections, f"two sections {number}"
+        sections[number] = unpack(encoding, file.take(length))
+    assert file.at == len(data), "something behind the last section"
+    assert list(sections) == ORDER, list(sections)
+    for number, size in FIXED_SIZES.items():
+        assert len(sections[number]) == size, (number, len(sections[number]))
+    check_movie_record(sections[MDEC])
+    assert sections[STARTED] in (b"\0\0\0\0", b"\1\0\0\0"), sections[STARTED]
     return (bios, entry), sections
 
 
 def write(identity, sections, version=9):
-    """As older versions of the program did: 7 and 8 know no section 18."""
-    kept = [(number, payload) for number, payload in sections if version >= 9 or number != 18]
-    data = HEADER.pack(0x50535842, version, *identity, 0x5D6C84B1, 28, 15, len(kept), 0)
-    for number, payload in kept:
-        packed = struct.pack("<I", len(payload)) + zlib.compress(payload, 1)
-        data += SECTION.pack(number, 1, len(packed)) + packed
-    return data
+    """As older versions of the program did: before version 9 there was no section 18."""
+    kept = [number for number in ORDER if version >= 9 or number != STARTED]
+    parts = [struct.pack("<9I", MAGIC, version, *identity, CODEGEN_HASH, ABI_TAG, CODEGEN_VERSION, len(kept), 0)]
+    for number in kept:
+        content = sections[number]
+        payload = struct.pack("<I", len(content)) + zlib.compress(content, 6)
+        parts += [struct.pack("<IIQ", number, 1, len(payload)), payload]
+    return b"".join(parts)
+
+
+def resume_pc(sections):
+    return struct.unpack_from("<I", sections[CPU], 32 * 4)[0]
+
+
+def picture(data):
+    """(width, height, pixels 0xAARRGGBB) of the file beside a slot."""
+    file = Cursor(data)
+    magic, (width, height) = file.take(4), file.numbers("II")
+    pixels = file.numbers(f"{width * height}I")
+    assert magic == b"PSTH" and (width, height) == (128, 96) and file.at == len(data)
+    return width, height, pixels

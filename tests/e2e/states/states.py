@@ -18,6 +18,7 @@ import state_file
 
 runner, disc, folder, kills = sys.argv[1], sys.argv[2], pathlib.Path(sys.argv[3]), int(sys.argv[4])
 SAVED, END = 1100, 2000
+ENTRY = 0x80010000  # of the sample
 shutil.rmtree(folder, ignore_errors=True)
 folder.mkdir(parents=True)
 script = folder / "pads.txt"
@@ -45,7 +46,8 @@ assert "savestate: SAVED slot 3" in played, played
 expected = race(played)
 assert len(race(played[played.index("SAVED slot 3"):])) >= 5, played
 slot = next((folder / "saves").glob("*/state_*_slot03.pst"))
-assert slot.with_suffix(".thumb").stat().st_size == 12 + 128 * 96 * 4
+*_, pixels = state_file.picture(slot.with_suffix(".thumb").read_bytes())
+assert len(set(pixels)) > 50, "the slot's picture shows nothing"
 
 
 def check_loaded(name, number):
@@ -71,6 +73,15 @@ for version in 7, 8:
     older = slot.with_name(slot.name.replace("slot03", f"slot0{version}"))
     older.write_bytes(state_file.write(identity, sections, version))
     check_loaded(f"version{version}", version)
+
+# The machine as it is when the game's first instruction is due: the whole race comes out of it.
+started = folder / "started.pst"
+run("started", "--frames", 300, "--boot-state", started)
+nowhere, sections = state_file.read(started.read_bytes())
+assert nowhere == (0, 0) and state_file.resume_pc(sections) == ENTRY, (nowhere, hex(state_file.resume_pc(sections)))
+slot.with_name(slot.name.replace("slot03", "slot09")).write_bytes(state_file.write(identity, sections))
+text = run("from_the_start", "--frames", END, "--load", 9)
+assert "LOADED slot 9" in text and len(set(expected) & set(race(text))) >= 5, text
 
 # The plug is pulled while the program saves over and over.
 WORKERS = 8

@@ -1,0 +1,13 @@
+// A state kept in a file of its own. The machine can be written to one at the moment the game starts.
+#pragma once
+
+#include "board/cpu_context.h"
+
+#include <filesystem>
+
+// Answers the pc at which the guest goes on, or 0 with the machine as it was; the caller ends with
+// savestate_resume.
+u32 boot_state(const std::filesystem::path& path, u32 bios_id, u32 entry, CpuContext* cpu);
+
+extern std::filesystem::path boot_state_path;             // written once; empty = nothing is
+void savestate_write_boot_state(CpuContext* cpu, u32 pc); // for BIOS 0 and entry 0
