@@ -116,8 +116,6 @@ u32 osd_arrange(i32 width, i32 height, OsdElement* elements) {
     if (width <= 0 || height <= 0) width = 640, height = 480;
     const i32 scale = std::clamp(height / 480, 1, 8);
     u32 count = 0;
-    if (*shown_text()) elements[count++] = arrange_text(width, scale);
-    if (bar_time.is_running()) elements[count++] = arrange_bar(width, height, scale);
     OsdElement menu;
     const float strip = osd_rewind_strip ? osd_rewind_strip(&menu.pixels, &menu.width, &menu.height) : 0;
     if (strip > 0) {
@@ -126,10 +124,16 @@ u32 osd_arrange(i32 width, i32 height, OsdElement* elements) {
         menu.place = {0, top, (float)width, (float)rows};
         elements[count++] = menu;
     }
-    if (osd_savestate_menu && osd_savestate_menu(&menu.pixels, &menu.width, &menu.height) > 0) {
+    const bool covered =
+        osd_savestate_menu && osd_savestate_menu(&menu.pixels, &menu.width, &menu.height) > 0;
+    if (covered) {
         menu.place = {0, 0, (float)width, (float)height};
         elements[count++] = menu;
     }
+    // What a menu has to say stands over it; lasting lines wait until it has gone.
+    if (toast_time.is_running() || (!covered && *shown_text()))
+        elements[count++] = arrange_text(width, scale);
+    if (bar_time.is_running()) elements[count++] = arrange_bar(width, height, scale);
     was_shown = count > 0;
     return count;
 }

@@ -115,7 +115,7 @@ TEST_F(Osd, VolumeBar) {
     EXPECT_EQ(osd_arrange(640, 480, elements), 0u);
 }
 
-TEST_F(Osd, MenusLieOnTop) {
+TEST_F(Osd, MenusCoverTheLastingLineOnly) {
     static u32 pixels[640 * 480];
     osd_rewind_strip = [](const u32** picture, i32* width, i32* height) {
         *picture = pixels, *width = 640, *height = 176;
@@ -128,8 +128,13 @@ TEST_F(Osd, MenusLieOnTop) {
     osd_show_toast("text", 3000);
     EXPECT_TRUE(osd_is_active());
     ASSERT_EQ(osd_arrange(1280, 960, elements), 3u);
-    EXPECT_EQ(elements[1].place.y, 960 - 176) << "half of the strip is up";
-    EXPECT_EQ(elements[1].place.height, 352);
-    EXPECT_EQ(elements[2].place.height, 960);
+    EXPECT_EQ(elements[0].place.y, 960 - 176) << "half of the strip is up";
+    EXPECT_EQ(elements[0].place.height, 352);
+    EXPECT_EQ(elements[1].place.height, 960);
+    EXPECT_EQ(elements[2].place.y, 16) << "the message";
+    now += 3000;
+    osd_set_status("60 FPS");
+    EXPECT_EQ(osd_arrange(1280, 960, elements), 2u);
+    osd_set_status(nullptr);
     osd_rewind_strip = osd_savestate_menu = nullptr;
 }

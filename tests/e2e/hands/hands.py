@@ -1,4 +1,4 @@
-"""hands.py GAME_FOLDER DISC HOST_RIG OUT: two players at the sample's input screen, with gamepads that come and go, keys,
+"""hands.py GAME_FOLDER DISC HOST_RIG OUT devices|menus|menus_opengl: two players at the sample's input screen, with gamepads that come and go, keys,
 a light gun, messages and the way back to the launcher. Pictures and logs stay in OUT."""
 import ctypes
 import os
@@ -11,12 +11,15 @@ import zlib
 
 from game_window import Display, Game, wait_until
 
-source, disc, rig, out = map(pathlib.Path, sys.argv[1:])
+source, disc, rig, out = map(pathlib.Path, sys.argv[1:5])
+play = sys.argv[5]
 WIDTH, HEIGHT = 640, 480
 SOUTH, EAST, BACK, START, LEFT_SHOULDER, UP = 0, 1, 4, 6, 9, 11
+WEST, RIGHT_SHOULDER, RIGHT = 2, 10, 14
 LEFT_X, LEFT_TRIGGER, RIGHT_TRIGGER = 0, 4, 5
 # Where the input screen names each port's buttons, in its own pixels.
 PANEL, GROUND = (24, 32, 48), (8, 8, 24)  # its colours
+YELLOW = (0xFF, 0xD2, 0x4D)  # of both menus
 PLACES = {"select": (60, 42), "start": (92, 42), "up": (32, 34), "cross": (140, 50), "circle": (148, 42), "l1": (44, 18)}
 
 
@@ -45,8 +48,8 @@ class FastDisplay(Display):
 
 
 class Hands(Game):
-    def __init__(self, name, controller, settings=""):
-        super().__init__(source, out / name, "[video]\nrenderer = \"software\"\nwindow_width = 640\n" + settings)
+    def __init__(self, name, controller, settings="", renderer="software"):
+        super().__init__(source, out / name, f"[video]\nrenderer = \"{renderer}\"\nwindow_width = 640\n" + settings)
         self.name, self.script = name, out / f"{name}.script"
         description = self.program.parent / "game.toml"
         text = description.read_text()
@@ -64,6 +67,14 @@ class Hands(Game):
 
     def press(self, pad, *buttons):
         self.do(*(f"button {pad} {button} 1" for button in buttons))
+
+    def let_go(self, pad, *buttons):
+        self.do(*(f"button {pad} {button} 0" for button in buttons))
+
+    def tap(self, pad, button):
+        self.press(pad, button)
+        time.sleep(0.1)
+        self.let_go(pad, button)
 
     def keys(self, *words):
         subprocess.run(["xdotool", *words], env=os.environ | {"DISPLAY": self.display.name}, check=True,
@@ -96,6 +107,12 @@ class Hands(Game):
                    "sleep", "0.5", "keyup", "q", "keyup", "Shift_R")
 
 
+    def leave_input_screen(self):
+        self.press(0, START)
+        self.until("left", lambda picture: not picture.shows_panels())
+        self.let_go(0, START)
+
+
 class Picture:
     def __init__(self, pixels):
         self.pixels = pixels
@@ -124,6 +141,22 @@ class Picture:
         while self.pixel(8 + width, 9) == (0x20, 0x20, 0x20):
             width += 1
         return (width - 8) // 16 if width > 8 else 0
+
+    def slot(self):
+        """The number of the save slot that the menu has a yellow frame around, or 0."""
+        return next((slot + 1 for slot in range(12) if self.pixel(26 + slot % 4 * 152, 100 + slot // 4 * 128) == YELLOW), 0)
+
+    def shows_saved(self, slot):
+        """Whether there is a picture in the slot's frame."""
+        left, top = 28 + (slot - 1) % 4 * 152, 52 + (slot - 1) // 4 * 128
+        return sum(any(self.pixel(left + x, top + y)) for x in range(0, 128, 4) for y in range(0, 96, 4)) > 400
+
+    def shows_strip(self):
+        """The rewind strip is all the way up, with the chosen snapshot in its yellow frame."""
+        return self.pixel(258, 304 + 60) == YELLOW and self.pixel(320, 304 + 18) == YELLOW
+
+    def chosen_snapshot_shows_panels(self):
+        return self.shows_strip() and self.pixel(372, 339) == self.pixel(372, 375) == PANEL
 
     def pressed(self):
         """(port, button) of what the input screen shows as pressed."""
@@ -190,13 +223,55 @@ def light_guns(display):
     return game
 
 
+def menus(display, renderer):
+    """What is saved with a key is loaded with a gamepad and the other way round; then back out of the past few seconds."""
+    game = Hands(f"menus_{renderer}", 'p1_device = "auto"\n', "rewind = true\n", renderer)
+    game.start(display)
+    game.do("pads 1")
+    game.go_to_input_screen()
+    game.until("slots", lambda picture: picture.slot() == 1, "key", "F7")
+    game.keys("key", "s")
+    game.says("savestate: SAVED slot 0")
+
+    game.leave_input_screen()
+    game.press(0, BACK, RIGHT_SHOULDER)
+    game.until("slots_by_gamepad", lambda picture: picture.slot() == 1 and picture.shows_saved(1))
+    game.let_go(0, BACK, RIGHT_SHOULDER)
+    game.tap(0, RIGHT)
+    game.until("next_slot", lambda picture: picture.slot() == 2)
+    game.tap(0, SOUTH)
+    game.until("empty_slot", lambda picture: picture.message() == len("Slot 2 is empty"))
+    game.tap(0, WEST)
+    game.says("savestate: SAVED slot 1")
+    game.until("both_saved", lambda picture: picture.slot() == 2 and picture.shows_saved(1) and picture.shows_saved(2), "key", "F7")
+    game.keys("key", "1", "key", "Return")
+    game.until("loaded", lambda picture: picture.shows_panels() and picture.message() == len("Loaded slot 1"))
+
+    game.leave_input_screen()
+    game.until("strip", lambda picture: picture.shows_strip(), "key", "F8")
+    while not game.picture().chosen_snapshot_shows_panels():
+        game.keys("key", "Left", "sleep", "0.1")
+    game.until("strip_walked", lambda picture: picture.chosen_snapshot_shows_panels())
+    game.tap(0, SOUTH)
+    game.until("rewound", lambda picture: picture.shows_panels() and picture.message() == len("Rewind loaded"))
+    game.do("quit")
+    return game
+
+
 def finish(game, line=""):
     assert game.process.wait(60) == 0, game.log
     game.says(line)
 
 
+PLAYS = {
+    "devices": lambda display: (
+        finish(gamepads(display), "[launcher] Back and Start held: back to the launcher"),
+        finish(keys_and_messages(display)),
+        finish(light_guns(display)),
+    ),
+    "menus": lambda display: finish(menus(display, "software")),
+    "menus_opengl": lambda display: finish(menus(display, "opengl")),
+}
 out.mkdir(parents=True, exist_ok=True)
-with FastDisplay(WIDTH, HEIGHT) as display:
-    finish(gamepads(display), "[launcher] Back and Start held: back to the launcher")
-    finish(keys_and_messages(display))
-    finish(light_guns(display))
+with FastDisplay(WIDTH, HEIGHT) as own_display:
+    PLAYS[play](own_display)
