@@ -99,7 +99,7 @@ class Gpu:
         return self.vram[clut[1] * WIDTH + (clut[0] + index) % WIDTH]
 
     def plot(self, x, y, source, blend):
-        """Mask test, blending and mask set of one pixel inside the drawing area."""
+        """One pixel inside the drawing area: mask test, blending, and the mask bit, its own or the one that is set."""
         if not (self.area[0] <= x <= self.area[2] and self.area[1] <= y <= self.area[3]):
             return
         if not (0 <= x < WIDTH and 0 <= y < HEIGHT):
@@ -107,11 +107,12 @@ class Gpu:
         old = self.vram[y * WIDTH + x]
         if self.mask_check and old & MASK:
             return
+        mask = source & MASK or (MASK if self.mask_set else 0)
         if blend:
             rules = [lambda b, f: (b + f) >> 1, lambda b, f: min(b + f, 31), lambda b, f: max(b - f, 0),
                      lambda b, f: min(b + (f >> 2), 31)]
             source = pixel_of([rules[self.blend_mode](b, f) for b, f in zip(components(old), components(source))])
-        self.vram[y * WIDTH + x] = source | (MASK if self.mask_set else 0)
+        self.vram[y * WIDTH + x] = source | mask
 
     def plot_texel(self, x, y, texel, tint, raw):
         if texel == 0:
@@ -119,7 +120,7 @@ class Gpu:
         source = texel & 0x7FFF
         if not raw:
             source = pixel_of([min(31, t * c >> 4) for t, c in zip(components(texel), tint)])
-        self.plot(x, y, source, self.blending and texel & MASK)
+        self.plot(x, y, source | texel & MASK, self.blending and texel & MASK)
 
     # Triangles
 

@@ -21,7 +21,7 @@ void put_texel(u16* target, u16 texel, u32 colour, const PixelRules& rules) {
     if (!texel || (rules.check_mask && *target & 0x8000)) return;
     u16 front = colour == RAW_TEXEL ? texel & 0x7FFF : (u16)modulate<int>(texel, (int)colour);
     if (rules.blend != BLEND_NONE && texel & 0x8000) front = blend_modes[rules.blend](*target, front);
-    *target = front | rules.forced;
+    *target = front | rules.forced | (texel & 0x8000);
 }
 
 static Lanes load(const u16* pixels) {
@@ -50,7 +50,7 @@ static Lanes finished(Lanes back, const RowSource& source, u32 at, Lanes forced)
         if constexpr (textured) result = texel < 0 ? result : front;
     }
     result |= forced;
-    if constexpr (textured) result = texel == 0 ? back : result;
+    if constexpr (textured) result = texel == 0 ? back : result | (texel & (i16)0x8000);
     if constexpr (CheckMask) result = back < 0 ? back : result;
     return result;
 }

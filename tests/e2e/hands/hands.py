@@ -1,5 +1,5 @@
-"""hands.py GAME_FOLDER DISC HOST_RIG OUT devices|menus|menus_opengl: two players at the sample's input screen, with gamepads that come and go, keys,
-a light gun, messages and the way back to the launcher. Pictures and logs stay in OUT."""
+"""hands.py GAME_FOLDER DISC HOST_RIG OUT PLAY: two players at the sample's input screen, with gamepads that come and go,
+keys, a light gun, messages and the way back to the launcher; or, as another PLAY, the menus. Pictures and logs stay in OUT."""
 import ctypes
 import os
 import pathlib
