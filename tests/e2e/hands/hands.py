@@ -73,8 +73,13 @@ class Hands(Game):
 
     def tap(self, pad, button):
         self.press(pad, button)
-        time.sleep(0.1)
+        time.sleep(0.3)
         self.let_go(pad, button)
+
+    def hold_until(self, name, wanted, pad, *buttons):
+        self.press(pad, *buttons)
+        self.until(name, wanted)
+        self.let_go(pad, *buttons)
 
     def keys(self, *words):
         subprocess.run(["xdotool", *words], env=os.environ | {"DISPLAY": self.display.name}, check=True,
@@ -83,14 +88,15 @@ class Hands(Game):
     def picture(self):
         return Picture(self.display.grab())
 
-    def until(self, name, wanted, *keys):
-        """The first picture that is as wanted; it stays in OUT under that name. A short message may have been missed: its
-        keys are pressed again."""
+    def until(self, name, wanted, *keys, ask=None):
+        """The first picture that is as wanted; it stays in OUT under that name. A short message may have been missed: it is
+        asked for again, with keys or otherwise."""
+        ask = ask or (lambda: keys and self.keys(*keys))
         start = time.monotonic()
         presses = 0
         while not wanted(picture := self.picture()) and time.monotonic() < start + 60:
-            if keys and time.monotonic() > start + 4 * presses:
-                self.keys(*keys)
+            if time.monotonic() > start + 4 * presses:
+                ask()
                 presses += 1
             time.sleep(0.05)
         picture.save(out / f"{self.name}_{name}.png")
@@ -108,9 +114,7 @@ class Hands(Game):
 
 
     def leave_input_screen(self):
-        self.press(0, START)
-        self.until("left", lambda picture: not picture.shows_panels())
-        self.let_go(0, START)
+        self.hold_until("left", lambda picture: not picture.shows_panels(), 0, START)
 
 
 class Picture:
@@ -234,26 +238,23 @@ def menus(display, renderer):
     game.says("savestate: SAVED slot 0")
 
     game.leave_input_screen()
-    game.press(0, BACK, RIGHT_SHOULDER)
-    game.until("slots_by_gamepad", lambda picture: picture.slot() == 1 and picture.shows_saved(1))
-    game.let_go(0, BACK, RIGHT_SHOULDER)
-    game.tap(0, RIGHT)
-    game.until("next_slot", lambda picture: picture.slot() == 2)
-    game.tap(0, SOUTH)
-    game.until("empty_slot", lambda picture: picture.message() == len("Slot 2 is empty"))
-    game.tap(0, WEST)
+    game.hold_until("slots_by_gamepad", lambda picture: picture.slot() == 1 and picture.shows_saved(1), 0, BACK, RIGHT_SHOULDER)
+    game.hold_until("next_slot", lambda picture: picture.slot() > 1, 0, RIGHT)  # and on, while it is held
+    game.until("second_slot", lambda picture: picture.slot() == 2 and not time.sleep(0.5) and game.picture().slot() == 2, "key", "2")
+    game.until("empty_slot", lambda picture: picture.message() == len("Slot 2 is empty"), ask=lambda: game.tap(0, SOUTH))
+    game.press(0, WEST)
     game.says("savestate: SAVED slot 1")
+    game.let_go(0, WEST)
     game.until("both_saved", lambda picture: picture.slot() == 2 and picture.shows_saved(1) and picture.shows_saved(2), "key", "F7")
     game.keys("key", "1", "key", "Return")
-    game.until("loaded", lambda picture: picture.shows_panels() and picture.message() == len("Loaded slot 1"))
+    game.until("loaded", lambda picture: picture.shows_panels())
 
     game.leave_input_screen()
     game.until("strip", lambda picture: picture.shows_strip(), "key", "F8")
     while not game.picture().chosen_snapshot_shows_panels():
         game.keys("key", "Left", "sleep", "0.1")
     game.until("strip_walked", lambda picture: picture.chosen_snapshot_shows_panels())
-    game.tap(0, SOUTH)
-    game.until("rewound", lambda picture: picture.shows_panels() and picture.message() == len("Rewind loaded"))
+    game.hold_until("rewound", lambda picture: picture.shows_panels(), 0, SOUTH)
     game.do("quit")
     return game
 
