@@ -70,6 +70,16 @@ void add_frame_cycles(u32 cycles) {
     vblank_check();
 }
 
+static u64 samples_made; // since the machine was switched on
+
+u64 spu_samples_due() {
+    const u64 before = samples_made;
+    samples_made = cycle_counter / CYCLES_PER_SAMPLE;
+    return samples_made > before ? samples_made - before : 0;
+}
+
+void spu_samples_restart() { samples_made = cycle_counter / CYCLES_PER_SAMPLE; }
+
 void set_spu_sample_callback(void (*callback)(void)) { spu_sample_callback = callback; }
 
 static int sample_clock_runs() {

@@ -21,6 +21,8 @@ void add_frame_cycles(u32 cycles);
 extern void (*spu_sample_callback)(void);
 void set_spu_sample_callback(void (*callback)(void));
 u32 spu_cycles_to_next_sample(void);
+u64 spu_samples_due(void);      // since the last call, by guest time: whoever makes the sound makes them now
+void spu_samples_restart(void); // guest time has jumped: what lies between is never heard
 void spu_sample_tick(void);
 
 C_LINKAGE_END

@@ -18,7 +18,7 @@
 #include <algorithm>
 
 constexpr i32 SPU_RATE = 44100;
-constexpr u32 CYCLES_PER_FRAME = 768, BLOCK_FRAMES = 2048;
+constexpr u32 BLOCK_FRAMES = 2048;
 constexpr i32 AUDIO_FADE_FRAMES = 1764;
 constexpr i32 LEGACY_QUEUE_BYTES = 35280; // 200 ms
 
@@ -26,14 +26,12 @@ constexpr i32 LEGACY_QUEUE_BYTES = 35280; // 200 ms
 enum { EVENT_DISCARD = 10 };
 
 i32 audio_feed_mode;
-u8 audio_resync_request;
 
 static i32 audio_fade_in_frames; // left
 static i32 output_rate = 44100, latency_ms = 180;
 static bool legacy; // blocks are queued as they come
 static SDL_AudioStream* stream;
 static AudioResampler resampler;
-static u64 last_cycle, cycle_carry; // of the sound rendered so far
 static u64 seen_underruns, legacy_underruns;
 static bool legacy_started;
 
@@ -71,7 +69,7 @@ void open_audio() {
     audio_stats_reset();
     open_stream();
     set_spu_sample_callback(audio_tick);
-    audio_tick(); // takes the present guest time as its start
+    spu_samples_restart();
 }
 
 void close_audio() {
@@ -106,20 +104,7 @@ static bool output_ready(u32& queued) {
     return false;
 }
 
-// Frames that have become due since the last call.
-static u32 due_frames() {
-    const u64 elapsed = (last_cycle ? cycle_counter - last_cycle : 0) + cycle_carry;
-    last_cycle = cycle_counter;
-    cycle_carry = elapsed % CYCLES_PER_FRAME;
-    const u64 due = elapsed / CYCLES_PER_FRAME;
-    if (due > BLOCK_FRAMES) cycle_carry = 0; // guest time jumped: the rest is never heard
-    return (u32)std::min<u64>(due, BLOCK_FRAMES);
-}
-
-static void restart_clock() {
-    audio_resync_request = 0;
-    last_cycle = cycle_counter;
-    cycle_carry = 0;
+void audio_restart() {
     seen_underruns = resampler.underruns;
     if (legacy && stream) SDL_ClearAudioStream(stream);
 }
@@ -133,8 +118,7 @@ void audio_pump(bool discard) {
     static SpuFrame block[BLOCK_FRAMES];
     u32 queued = 0;
     const bool play = !discard && output_ready(queued);
-    if (audio_resync_request) return restart_clock();
-    const u32 count = due_frames();
+    const u32 count = (u32)std::min<u64>(spu_samples_due(), BLOCK_FRAMES);
     if (!count) return;
     audio_event_append(AUDIO_EVENT_PUMP, count, queued);
     spu_render(block, count); // also when nobody listens: the game waits for what the sound processor does

@@ -12,11 +12,10 @@ struct UserSettings;
 enum AudioFeedMode { AUDIO_PLAY, AUDIO_STOPPED, AUDIO_DISCARD };
 extern i32 audio_feed_mode; // chosen by the frame pump each frame
 
-extern u8 audio_resync_request; // guest time has jumped: start counting anew
-
 void configure_audio(const RuntimeConfig& game, const UserSettings& settings);
 void open_audio(); // without a device the game runs on in silence
 void close_audio();
+void audio_restart(); // what is queued belongs to another time of the guest's
 
 void audio_tick(); // the machine's sample clock
 void audio_pump(bool discard);

@@ -104,7 +104,7 @@ static void watch_loaded_code() {
 // Guest time has jumped: what was waited for, played or measured belongs to another time.
 static void restart_after_load() {
     present_pacer = 0;
-    audio_resync_request = 1;
+    audio_restart();
     smooth_60fps_frame(nullptr, 0, 0, false);
     post_load_probe_arm();
 }

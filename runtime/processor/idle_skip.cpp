@@ -147,6 +147,7 @@ void psx_idle_skip(CpuContext* ctx, u32 poll_pc) {
 void reset_cycle_state_after_restore(CpuContext* ctx) {
     clear_charges();
     events_done_cycle = cycle_counter;
+    spu_samples_restart();
     idle = {};
     idle.poll_cycle = cycle_counter;
     interp_load_slot = {};

@@ -376,15 +376,9 @@ void selfcheck_frame() {
 // An interrupt that is about to be taken would come at another instruction after a load.
 static bool interrupt_near() { return i_stat & i_mask || irq_recheck_deadline > psx_current_cycle(); }
 
-// The host makes the sound in pieces; both times they must begin here.
-static void sound_catches_up() {
-    if (spu_sample_callback) spu_sample_callback();
-}
-
 static void take_snapshot(CpuContext* cpu, u32 resume_hint) {
     static CpuContext context;
     if (interrupt_near() || !savestate_context_at(cpu, resume_hint, &context)) return;
-    sound_catches_up();
     savestate_write(window.snapshot, context, bios, game_entry, false);
     window.music = cd_audio_ring;
     window.frame = frame_number;
@@ -405,7 +399,6 @@ static u32 load_snapshot(CpuContext* cpu) {
         return 0;
     }
     cd_audio_ring = window.music;
-    sound_catches_up(); // and learns that the clock went back
     frame_number = window.frame;
     hold_pads(window.pads_before);
     window.index = 0;

@@ -332,6 +332,7 @@ size_t savestate_size_max() {
 
 void savestate_write(StateBytes& out, const CpuContext& cpu, u32 bios_id, u32 entry, bool compress) {
     schedule_next_event();
+    if (spu_sample_callback) spu_sample_callback(); // the host makes the sound in pieces
     out.clear();
     if (!compress) out.reserve(savestate_size_max());
     const u32 layout = memory_layout_word(), count = (u32)std::size(sections) - !enhancement_layout_word();

@@ -1,5 +1,6 @@
 // Guest time into sound frames, and those into a steady stream at the device's rate.
 #include "bus/cycle_clock.h"
+#include "bus/frame_clock.h"
 #include "frontend/audio_output.h"
 #include "frontend/audio_resampler.h"
 #include "sound/audio_stats.h"
@@ -17,20 +18,21 @@ static u64 rendered_after(u64 cycles) {
 }
 
 TEST(AudioOutput, RendersWhatGuestTimeAsksFor) {
-    cycle_counter = 1000;
+    cycle_counter = 7680;
+    spu_samples_restart();
     spu_init();
-    EXPECT_EQ(rendered_after(5000), 0u); // the first call is the start
     EXPECT_EQ(rendered_after(768 * 10 + 5), 10u);
     EXPECT_EQ(rendered_after(763), 1u); // five cycles were kept
-    EXPECT_EQ(rendered_after(1600000), 2048u);
+    EXPECT_EQ(rendered_after(768 * 2100), 2048u);
     EXPECT_EQ(rendered_after(767), 0u); // and the rest dropped
+    EXPECT_EQ(rendered_after(1), 1u);
     audio_feed_mode = AUDIO_DISCARD;
     EXPECT_EQ(rendered_after(768), 1u);
     audio_feed_mode = AUDIO_STOPPED;
     EXPECT_EQ(rendered_after(7680), 0u);
     audio_feed_mode = AUDIO_PLAY;
-    audio_resync_request = 1;
-    EXPECT_EQ(rendered_after(768000), 0u); // a state was loaded: no burst of what was never played
+    cycle_counter += 768000;
+    spu_samples_restart(); // a state was loaded: no burst of what was never played
     EXPECT_EQ(rendered_after(768), 1u);
 }
 

@@ -1,6 +1,7 @@
 // Which frames run faster than the console's, and what is heard and shown of them.
 #include "base/host_services.h"
 #include "bus/cycle_clock.h"
+#include "bus/frame_clock.h"
 #include "bus/memory_bus.h"
 #include "config/host_choices.h"
 #include "drive/cdrom_state.h"
@@ -92,7 +93,7 @@ TEST(AudioFeed, HurriedLoadsAreSilentButRendered) {
     spu_init();
     const auto state_after = [](bool boosted) {
         spu_init();
-        audio_resync_request = 1;
+        spu_samples_restart();
         std::string state(spu_state_size(), 0);
         for (int frame = 0; frame < 10; frame++) {
             cycle_counter += 564480;

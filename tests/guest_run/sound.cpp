@@ -1,6 +1,5 @@
 #include "sound.h"
 
-#include "bus/cycle_clock.h"
 #include "bus/frame_clock.h"
 #include "sound/spu.h"
 
@@ -10,20 +9,17 @@
 
 namespace {
 
-constexpr u32 CYCLES_PER_FRAME = 768, FRAMES_PER_CALL = 2048, RATE = 44100;
+constexpr u32 FRAMES_PER_CALL = 2048, RATE = 44100;
 
 std::vector<SpuFrame> heard;
-u64 made; // up to this time of the guest's
 
 void make_frames() {
-    const u64 due = psx_current_cycle() / CYCLES_PER_FRAME;
-    if (due < made) made = due; // the guest has gone back in time
-    while (made < due) {
+    for (u64 due = spu_samples_due(); due;) {
         SpuFrame frames[FRAMES_PER_CALL];
-        const u32 count = (u32)std::min<u64>(due - made, FRAMES_PER_CALL);
+        const u32 count = (u32)std::min<u64>(due, FRAMES_PER_CALL);
         spu_render(frames, count);
         heard.insert(heard.end(), frames, frames + count);
-        made += count;
+        due -= count;
     }
 }
 
