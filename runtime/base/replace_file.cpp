@@ -27,6 +27,7 @@ static unsigned rights_of(const std::filesystem::path& path) {
 
 std::string replace_file(const std::filesystem::path& path, std::string_view content, bool flush,
                          unsigned rights) {
+    remove_unfinished_copies(path);
     std::string temporary = path.string() + "." + std::to_string(getpid()) + ".tmp";
     int file = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     if (file < 0) return strerror(errno);

@@ -276,6 +276,7 @@ void savestate_init_dirs(const fs::path& save_root, u32 bios_id, u32 entry, cons
         place.folder = save_root / bios_folder;
         fs::create_directories(place.folder, error);
     }
+    for (i32 slot = 0; slot < SAVE_SLOTS; slot++) remove_unfinished_copies(savestate_slot_path(slot));
     if (*savestate_disc_token) report_slots_of_no_disc();
     safe_point_services = serve_at_safe_point;
     game_started = savestate_write_boot_state;

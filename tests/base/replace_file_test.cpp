@@ -4,26 +4,21 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 namespace fs = std::filesystem;
 
 TEST(ReplaceFile, LeavesTheNewOrTheOldFileAndNothingElse) {
     const TempFolder folder;
     const fs::path path = folder.path / "card.mcd";
-    const struct {
-        const char* name;
-        int hours_old;
-        bool stays;
-    } others[] = {{"card.mcd.123.tmp", 2, false},
-                  {"other.77.tmp", 2, false},
-                  {"card.mcd.124.tmp", 0, true},
-                  {"notes.tmp", 2, true}};
-    for (const auto& other : others) {
-        const fs::path file = folder.write(other.name, "torn");
-        fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(other.hours_old));
-    }
+    // Left by a process that has gone, being written by one that is there, and somebody else's.
+    const std::string torn = "card.mcd.2000000000.tmp",
+                      alive = "card.mcd." + std::to_string(getppid()) + ".tmp";
+    for (const std::string& name : {torn, alive, std::string("card.mcd.notes.tmp")})
+        folder.write(name, "half");
     EXPECT_EQ(replace_file(path, "first"), "");
-    for (const auto& other : others)
-        EXPECT_EQ(fs::exists(folder.path / other.name), other.stays) << other.name;
+    EXPECT_FALSE(fs::exists(folder.path / torn));
+    EXPECT_TRUE(fs::exists(folder.path / alive));
 
     EXPECT_EQ(replace_file(path, "second"), "");
     EXPECT_EQ(read_file(path), "second");
