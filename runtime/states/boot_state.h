@@ -5,8 +5,7 @@
 
 #include <filesystem>
 
-// Answers the pc at which the guest goes on, or 0 with the machine as it was; the caller ends with
-// savestate_resume.
+// As savestate_restore.
 u32 boot_state(const std::filesystem::path& path, u32 bios_id, u32 entry, CpuContext* cpu);
 
 extern std::filesystem::path boot_state_path;             // written once; empty = nothing is

@@ -55,17 +55,16 @@ u32 savestate_restore(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu) {
     return 0;
 }
 
-void savestate_resume_as_saved(CpuContext* cpu, u32 pc) {
+void selfcheck_post_load_reset(CpuContext* cpu) {
     reset_cycle_state_after_restore(cpu);
     reset_exception_state();
     projection_hooks_reset();
     if (state_loaded) state_loaded();
-    resume_after_state_restore(pc);
 }
 
-void savestate_resume(CpuContext* cpu, u32 pc) {
+void savestate_post_load_reset(CpuContext* cpu) {
     cdrom_arm_post_load_boost();
     cdrom_audio_ring_clear();
     memcard_forget_directory();
-    savestate_resume_as_saved(cpu, pc);
+    selfcheck_post_load_reset(cpu);
 }

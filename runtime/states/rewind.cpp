@@ -197,6 +197,7 @@ static u32 load_snapshot(CpuContext* cpu) {
         slot == rewind_table.end() ? 0 : savestate_restore((*slot)->blob, store.bios_id, store.entry, cpu);
     osd_show_toast(pc ? "Rewind loaded" : "Rewind failed", 1200);
     if (!pc) return 0;
+    savestate_post_load_reset(cpu);
     rewind_table.erase(slot + 1, rewind_table.end());
     view.selected = std::clamp(view.selected, 0, count() - 1);
     view.drawn = false;
@@ -213,7 +214,7 @@ bool rewind_is_waiting() {
 void rewind_service(CpuContext* cpu, u32 resume_hint) {
     if (!store.ready || !rewind_on || exception_state) return;
     if (view.load_pending) {
-        if (const u32 pc = load_snapshot(cpu)) savestate_resume(cpu, pc);
+        if (const u32 pc = load_snapshot(cpu)) resume_after_state_restore(pc);
     } else if (store.capture_pending && !view.open) {
         capture(cpu, resume_hint);
     }

@@ -13,11 +13,14 @@
 #include "states/self_check.h"
 #include "states/state_file.h"
 
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
 
 namespace fs = std::filesystem;
+using std::chrono::steady_clock;
+using Milliseconds = std::chrono::duration<double, std::milli>;
 
 constexpr u32 PATIENCE_MS = 2000; // for a poll at which a save is possible
 
@@ -234,11 +237,18 @@ static void defer_save(const CpuContext& cpu, u32 hint) {
 static u32 load_slot(CpuContext* cpu) {
     const i32 slot = requests.load;
     const fs::path path = savestate_slot_path(slot);
+    const auto start = steady_clock::now();
     const u32 pc = boot_state(path, place.bios_id, place.entry, cpu);
-    if (pc)
-        printf("savestate: LOADED slot %d -> resuming pc=0x%08X\n", slot, pc);
-    else
+    const auto restored = steady_clock::now();
+    if (pc) {
+        savestate_post_load_reset(cpu);
+        const Milliseconds boot = restored - start, total = steady_clock::now() - start;
+        printf(
+            "savestate: LOADED slot %d -> resuming pc=0x%08X (boot=%.1f frontend=%.1f poll_total=%.1f ms)\n",
+            slot, pc, boot.count(), (total - boot).count(), total.count());
+    } else {
         printf("savestate: LOAD FAILED slot %d %s\n", slot, path.c_str());
+    }
     finish(true, slot, pc != 0);
     return pc;
 }
@@ -254,7 +264,7 @@ static void try_to_save(CpuContext* cpu, u32 resume_hint) {
 static void savestate_service_requests(CpuContext* cpu, u32 resume_hint) {
     if (requests.save >= 0) try_to_save(cpu, resume_hint);
     if (requests.load < 0 || exception_state) return;
-    if (const u32 pc = load_slot(cpu)) savestate_resume(cpu, pc);
+    if (const u32 pc = load_slot(cpu)) resume_after_state_restore(pc);
 }
 
 static void serve_at_safe_point(CpuContext* cpu, u32 resume_hint) {

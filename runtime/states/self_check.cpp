@@ -417,5 +417,8 @@ static u32 load_snapshot(CpuContext* cpu) {
 void selfcheck_service(CpuContext* cpu, u32 resume_hint) {
     if (selfcheck_phase == ARMED) take_snapshot(cpu, resume_hint);
     if (selfcheck_phase != LOAD_DUE) return;
-    if (const u32 pc = load_snapshot(cpu)) savestate_resume_as_saved(cpu, pc);
+    const u32 pc = load_snapshot(cpu);
+    if (!pc) return;
+    selfcheck_post_load_reset(cpu);
+    resume_after_state_restore(pc);
 }

@@ -34,12 +34,13 @@ u32 savestate_pc(StateView blob); // where the guest would go on, of a block wit
 bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu);
 
 // The one way back into an earlier state: answers the pc at which the guest goes on, or 0 with the machine as
-// it was. The caller ends with savestate_resume.
+// it was. The caller ends with a reset and resume_after_state_restore, a long jump: nobody on the way may
+// hold an object that needs its destructor.
 u32 savestate_restore(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu);
-// Leaves by a long jump: nobody on the way may hold an object that needs its destructor.
-[[noreturn]] void savestate_resume(CpuContext* cpu, u32 pc);
-// The same without what a player's load changes: the drive hurries, music stops, cards count as new.
-[[noreturn]] void savestate_resume_as_saved(CpuContext* cpu, u32 pc);
+// What belongs to the time before the load is forgotten; for a player the drive hurries, too, music stops,
+// and cards count as new.
+void savestate_post_load_reset(CpuContext* cpu);
+void selfcheck_post_load_reset(CpuContext* cpu);
 
 int savestate_is_resumable_pc(u32 pc);
 // The context to save at a poll that would go on at `resume_hint`; false while the guest can't be resumed.
