@@ -91,9 +91,10 @@ static void DrawAbout(const GameInfo& game, Rows& rows) {
     rows.Info("Media ID", game.media_id);
     rows.Info(package ? "Game version" : "Disc version", game.source_version);
     rows.Info(package ? "Package" : "Disc image", game.source_file + std::string(", ") + game.source_size);
-    rows.Info("SHA1", game.source_sha1);
-    rows.Info("MD5", game.source_md5);
-    rows.Info("CRC32", game.source_crc32);
+    const std::pair<const char*, const char*> digests[] = {
+        {"SHA1", game.source_sha1}, {"MD5", game.source_md5}, {"CRC32", game.source_crc32}};
+    for (const auto& [name, digest] : digests)
+        if (*digest) rows.Info(name, digest);
 }
 
 // The unlocked ones first, as many as there is room for. One without an icon leaves its place empty.

@@ -1,4 +1,6 @@
-"""game_screen.py ONE_GAME OUT: a picture of each page of a launcher's screen for a single game, and that its pages differ."""
+"""game_screen.py ONE_GAME OUT: a game made for another console, with a picture of each page of its own screen and of the
+launcher's; no two may be alike."""
+import concurrent.futures
 import os
 import pathlib
 import shutil
@@ -32,14 +34,27 @@ for i in range(1, 5):
     (files / f"{i}.png").write_bytes(png((60 * i, 200 - 40 * i, 90)))
 (reached / "4D53A001.toml").write_text("[unlocked.1]\ntime = 5\n\n[unlocked.3]\n")
 
-pictures = {}
-with Display(1440, 900) as display:
+(files.parent / "default.xex").touch()
+
+SCREEN = ["Game", "Picture", "Keys", "Achievements", "question"]
+LAUNCHER = ["home", "hub:0", *(f"game:0:{title}" for title in (
+    "Display", "Graphics", "Controller", "Keyboard and mouse", "Audio", "Achievements", "Saves and install", "About"))]
+
+
+def draw(display, number):
+    """A page of the game's own screen, or after those one of the launcher for several games."""
+    page = (SCREEN + LAUNCHER)[number]
+    picture = out / f"{number + 1:02}_{page.split(':')[-1].replace(' ', '_').lower()}.bmp"
+    words = [page, picture] if page in SCREEN else ["launcher", "--offline", "--view", page, "--screenshot", picture]
     environment = os.environ | {"DISPLAY": display.name, "XDG_DATA_HOME": str(out / "home"), "SDL_AUDIODRIVER": "dummy"}
-    for page in ("Game", "Picture", "Keys", "Achievements", "question"):
-        picture = out / f"{page.lower()}.bmp"
-        subprocess.run([program, page, picture], check=True, env=environment, timeout=60)
-        pictures[page] = picture.read_bytes()
-        subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-i", picture, picture.with_suffix(".png")], check=True)
-        picture.unlink()
-if len(set(pictures.values())) < len(pictures):
+    subprocess.run([program, *words], check=True, env=environment, timeout=60)
+    subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-i", picture, picture.with_suffix(".png")], check=True)
+    pixels = picture.read_bytes()
+    picture.unlink()
+    return pixels
+
+
+with Display(1440, 900) as screen, concurrent.futures.ThreadPoolExecutor(4) as pool:
+    pictures = set(pool.map(lambda number: draw(screen, number), range(len(SCREEN + LAUNCHER))))
+if len(pictures) < len(SCREEN + LAUNCHER):
     sys.exit(f"game_screen: two pages look alike: {out}")

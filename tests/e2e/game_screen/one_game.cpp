@@ -1,9 +1,12 @@
 // one_game PAGE [PICTURE]: a launcher for one game that was made for another console, opened at a page. With
 // PICTURE it only draws it into that file; the page "question" is the first one with a question above it.
+// one_game launcher OPTIONS: the launcher for several games, whose catalogue has this one.
 #include "app/window.h"
 #include "dash/drawing.h"
 #include "game_screen/screen.h"
 #include "port_settings/achievements.h"
+#include "port_settings/port_settings.h"
+#include "start/launcher.h"
 #include "start/loop.h"
 #include "work/game_folders.h"
 
@@ -12,12 +15,20 @@
 
 using namespace cvf;
 
-static const hub::GameInfo game = {.id = "harbour",
-                                   .title = "Lantern Harbour",
-                                   .exe_name = "harbour.exe",
-                                   .title_id = 0x4D53A001,
-                                   .variants = {},
-                                   .options = {}};
+static const hub::GameInfo game = {
+    .id = "harbour",
+    .title = "Lantern Harbour",
+    .exe_name = "one_game.exe", // this program, as the launcher looks for it
+    .title_id = 0x4D53A001,
+    .accent = {0.2f, 0.6f, 0.9f, 1},
+    .source_version = "1.0",
+    .source_file = "harbour.iso",
+    .source_size = "4 MB",
+    .media_id = "2F0A11C7",
+    .has_native_mouse = 1,
+    .variants = {},
+    .options = {},
+};
 
 class OneGame : public hub::Screen {
   public:
@@ -109,23 +120,30 @@ class OneGame : public hub::Screen {
     Task job;
 };
 
-int main(int count, char** words) {
-    if (count < 2) return 2;
-    const std::string picture = count > 2 ? words[2] : "";
-    hub::HubInfo definition;
-    definition.product_name = game.title;
-    definition.data_dir_name = definition.id = "one_game";
-    definition.catalog = {game};
-    hub::SetHub(definition);
+static int ShowScreen(const std::string& page, const std::string& picture) {
     SDL_Window* window = hub::OpenWindow({game.title, false, !picture.empty()});
     if (!window) return 1;
     hub::StartDrawing(window);
     int status;
     {
-        OneGame screen(words[1]);
+        OneGame screen(page);
         status = hub::RunLoop(window, screen, {picture, 20, {}});
     }
     hub::StopDrawing();
     hub::CloseWindow(window);
     return status;
+}
+
+int main(int count, char** words) {
+    if (count < 2) return 2;
+    hub::HubInfo definition;
+    definition.product_name = game.title;
+    definition.data_dir_name = definition.id = "one_game";
+    definition.catalog = {game};
+    if (!std::strcmp(words[1], "launcher")) {
+        hub::AddPortSettings();
+        return hub::RunLauncher(definition, count - 1, words + 1);
+    }
+    hub::SetHub(definition);
+    return ShowScreen(words[1], count > 2 ? words[2] : "");
 }
