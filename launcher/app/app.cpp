@@ -144,6 +144,7 @@ void App::OpenGameSettings(int game, const std::string& section) {
     if (!IsGame(game)) return;
     current_game = game;
     settings_section = section;
+    games[(size_t)game]->settings->Refresh();
     Open(Page::GameSettings);
 }
 

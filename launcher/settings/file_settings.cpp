@@ -34,6 +34,10 @@ void FileSettings::ResetAll() {
     changed_keys.clear();
 }
 
+void FileSettings::Refresh() {
+    if (changed_keys.empty() && removed_keys.empty()) Load();
+}
+
 bool FileSettings::Save() {
     std::optional<Lines> lines = ReadLines(path);
     if (!lines) return false;

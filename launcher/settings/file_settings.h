@@ -18,6 +18,7 @@ class FileSettings : public SettingsStore {
     void Set(std::string_view key, std::string value) override; // line ends become blanks
     bool Save() override;
     void ResetAll() override;
+    void Refresh() override;
 
     const std::string path;
 

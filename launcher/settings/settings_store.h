@@ -16,6 +16,7 @@ class SettingsStore {
     virtual void Set(std::string_view key, std::string value) = 0;
     virtual bool Save() = 0;
     virtual void ResetAll() {} // forgets every key
+    virtual void Refresh() {}  // takes what others have written, unless something here waits to be saved
 
     // A text that is no such value gives the fallback.
     bool GetBool(std::string_view key, bool fallback);

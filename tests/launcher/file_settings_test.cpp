@@ -94,6 +94,12 @@ TEST(FileSettings, KeepWhatOthersWroteMeanwhile) {
     EXPECT_TRUE(store.Save());
     EXPECT_EQ(store.Get("a", ""), "2");
     EXPECT_EQ(folder.read("settings"), "a = 2\nb = 3\n\n# Set from the launcher\nc = 4\n");
+    folder.write("settings", "a = 5\n");
+    store.Refresh();
+    EXPECT_EQ(store.Get("a", ""), "5");
+    store.Set("a", "6"); // waits to be saved
+    store.Refresh();
+    EXPECT_EQ(store.Get("a", ""), "6");
 }
 
 // A folder in the file's place is as unreadable for root as for anybody else.
