@@ -51,7 +51,7 @@ std::vector<DiscFinder::Root> DiscFinder::Roots() {
             roots.push_back({home + std::string(folder), 3});
         roots.push_back({home, 1});
     }
-    if (const char* user = std::getenv("USER")) roots.push_back({"/run/media/" + std::string(user), 3});
+    roots.push_back({"/run/media", 4}); // by player, or a handheld's memory card at once
     roots.push_back({"/media", 3});
     roots.push_back({"/mnt", 2});
     return roots;

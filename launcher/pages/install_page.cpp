@@ -32,6 +32,8 @@ struct PickedSource {
 
 static const std::shared_ptr<PickedSource> picked = std::make_shared<PickedSource>();
 static ListState list;
+static double chosen_at; // seconds; when the list last offered discs
+static const double double_press = 1;
 
 static void PickSourceFile(int game) {
     {
@@ -98,7 +100,8 @@ static void DrawProgress(Rows& rows, Task& task, bool installs) {
     if (!installs) return;
     rows.Note("You can leave this screen: the install carries on and the game is ready when it finishes.",
               true);
-    if (rows.Link("Cancel", "Stops the install. Nothing is left half done.", "")) task.cancel = true;
+    const bool cancelled = rows.Link("Cancel", "Stops the install. Nothing is left half done.", "");
+    if (cancelled && ImGui::GetTime() > chosen_at + double_press) task.cancel = true;
 }
 
 // Finds come in above the rows that the player may be on. The first one gets the focus if it still stands on
@@ -132,6 +135,7 @@ static void DrawFoundDiscs(App& app, Rows& rows, int index) {
 static void DrawChoices(App& app, Rows& rows, int index) {
     const GameInfo& game = Catalog()[(size_t)index];
     const GameJobs& jobs = app.games[(size_t)index]->jobs;
+    chosen_at = ImGui::GetTime();
     rows.Note(
         "This recompilation plays the original PlayStation game, so it needs a disc image (.cue and .bin) "
         "that you made from your own " +
