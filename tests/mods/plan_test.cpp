@@ -194,6 +194,21 @@ TEST_F(Plans, SelectionAgainstOutcome) {
     }
 }
 
+TEST_F(Plans, ADiscIsReadOnlyForAPackageThatIsOn) {
+    disc = digest("disc");
+    resolve({{"a", OFF},
+             {"b", "feature = [{id = 'f', name = 'F'}]\nrequirement = [{feature = 'f', package = 'a', "
+                   "requires_feature = 'f'}]\n"}},
+            "");
+    int reads = 0;
+    const ImageFingerprint image([&] { return reads++, disc; });
+    EXPECT_TRUE(manager.resolve("g", "", image).valid);
+    EXPECT_EQ(reads, 0);
+    manager.selections["b"].features["f"] = {true, true, {}, {}};
+    EXPECT_EQ(manager.resolve("g", "", image).packages.size(), 2u);
+    EXPECT_EQ(reads, 1);
+}
+
 // 2 to the power of 40 ways lead to the last layer.
 TEST_F(Plans, ManyWaysToOneFeatureAreWalkedOnce) {
     std::string features = "{id = 'f', name = 'F'}", constraints;

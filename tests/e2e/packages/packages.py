@@ -1,0 +1,146 @@
+"""packages.py GAME_FOLDER SCRIPTED_GAME DISC OUT LIST_PACKAGES LAUNCHER_FILES OTHER_DISC: lists a folder of mods, good and
+bad ones; plays the sample with each of its mods; tries selections that must be refused, and the launcher's own."""
+import concurrent.futures
+import re
+import shutil
+import subprocess
+import sys
+
+from game_window import Display
+from scripted_game import Run, picture, prepare
+
+out = prepare(sys.argv[1:5])
+list_packages, launcher_files, other_disc = sys.argv[5:]
+sample_mods = Run.disc.parent / "mods"
+SETTINGS = "[video]\nrenderer = 'software'\nwindow_width = 640\nantialiasing = false\n"
+TITLE, RACE = 240, 1100
+DRIVE = ["2 forward 1", f"{TITLE} shot title.png", "250 1 cross", "260 1", "600 1 cross", f"{RACE} shot race.png",
+         f"{RACE + 4} quit"]
+
+# One manifest after the other with one fault; the first line of what is said about it.
+FAULTS = {
+    "no-game": ('game_id = "PINDLE_SAMPLE"', 'game_id = ""', "target game_id is empty"),
+    "old-format": ("format_version = 7", "format_version = 3", "sparse patch fields require format_version 4"),
+    "too-long": ("offset = 14", "offset = 15", "sparse patch field exceeds expected guard"),
+    "no-option": ('option = "last"', 'option = "first"', "sparse dynamic field must reference a same-feature integer option"),
+    "no-letter": ("default = 65", "default = 64", "invalid integer bounds/default"),
+    "no-number": ("address = 0x", "address = x", None),
+}
+
+
+def show_catalogue():
+    folder = out / "catalogue"
+    shutil.copytree(sample_mods, folder)
+    shutil.copytree(Run.source / "mods/bundled", folder / "bundled")
+    manifest = (sample_mods / "installed/sample.title/1.0.0/manifest.toml").read_text()
+    for name, (good, bad, _) in FAULTS.items():
+        path = folder / "installed" / name / "1.0.0"
+        path.mkdir(parents=True)
+        assert good in manifest
+        (path / "manifest.toml").write_text(manifest.replace("sample.title", name).replace(good, bad))
+    listing = subprocess.run([list_packages, folder], check=True, capture_output=True, text=True).stdout
+    (out / "catalogue.txt").write_text(listing.replace(str(folder) + "/", ""))
+    for name, (_, _, message) in FAULTS.items():
+        said = re.findall(rf"(?m)^ignored: {folder}/installed/{name}/1.0.0/manifest.toml: (.*)$", listing)
+        assert len(said) == 1 and message in (None, said[0]), (name, said)
+    assert len(re.findall(r"(?m)^(?:sample|psx|pindle)\.\S+ 1.0.0: ", listing)) == 14 and "(on)" in listing, listing
+
+
+def feature(package, name, **values):
+    """Switches a feature on, in the words of state.toml."""
+    lines = [f'[[feature]]\npackage_id = "{package}"\nid = "{name}"\nenabled = true']
+    return "\n".join([*lines, "[feature.values]"] + [f'{key} = "{value}"' for key, value in values.items()]) + "\n"
+
+
+def mods(name, state):
+    """A mods folder with what ships, the sample's and a selection."""
+    folder = out / "mods" / name.replace(" ", "_")
+    shutil.copytree(sample_mods, folder)
+    shutil.copytree(Run.source / "mods/bundled", folder / "bundled")
+    (folder / "state.toml").write_text("format_version = 2\n" + state)
+    return {"mods": folder}
+
+
+def play(display, name, state, **more):
+    run = Run(name, settings=SETTINGS, script=DRIVE, folders=mods(name, state), PSX_FAST_FORWARD_SPEED="max",
+              **more).play(display)
+    for shot in ("title", "race"):
+        shutil.copy(run.folder / f"{shot}.png", out / f"{run.folder.name}_{shot}.png")
+    return run
+
+
+def pictures(run):
+    return [(run.folder / f"{shot}.png").read_bytes() for shot in ("title", "race")]
+
+
+def bar(run):
+    """The bar under the speed in the race: its length in pixels of the console, and its colour."""
+    _, _, rows = picture(run.folder / "race.png")
+    row = rows[2 * 228][3 * 2 * 252:]
+    return next(at for at in range(0, 64) if row[6 * at:6 * at + 3] != row[:3]), tuple(row[:3])
+
+
+def play_all(display):
+    states = {"stock": "", "speed": feature("sample.top-speed", "top-speed", speed=320),
+              "colour": feature("sample.bar-colour", "bar"), "title": feature("sample.title", "title", last=ord("S")),
+              "course": feature("sample.five-corners", "course"),
+              "disc": '[[package]]\nid = "sample.other-disc"\nenabled = true\n', "that disc itself": ""}
+    with concurrent.futures.ThreadPoolExecutor(4) as pool:
+        runs = {name: pool.submit(play, display, name, state, disc=other_disc if name == "that disc itself" else None)
+                for name, state in states.items()}
+    runs = {name: run.result() for name, run in runs.items()}
+    (title, race), bars = pictures(runs["stock"]), {name: bar(runs[name]) for name in ("stock", "speed", "colour")}
+    print(bars)
+    assert bars["speed"][0] < 26 < 45 < bars["stock"][0] == bars["colour"][0]
+    assert bars["speed"][1] == bars["stock"][1] == (248, 160, 40) and bars["colour"][1] == (64, 64, 248)
+    assert pictures(runs["title"])[0] != title and pictures(runs["title"])[1] == race
+    assert pictures(runs["course"]) == pictures(runs["disc"]) == pictures(runs["that disc itself"]) != [title, race]
+
+
+def refuse(display, name, state, reasons):
+    """Every reason is given, and the game doesn't start."""
+    run = Run(name, folders=mods(name, state), words=["--headless"]).start(display)
+    said = re.search(r"(?m)^vantrel: cannot launch with selected mods: (.*)$", run.log)
+    assert run.status == 1 and said and said[1].split("; ") == reasons, run.log
+    (out / f"{run.folder.name}.txt").write_text(said[0] + "\n")
+
+
+def refuse_all(display):
+    refuse(display, "refused", feature("sample.bar-colour", "bar", colour="red") + feature("sample.other-game", "speed-limit")
+           + '[[package]]\nid = "sample.title"\nversion = "2.0.0"\n',
+           ["package does not target this game/image: sample.other-game",
+            "selected package/version is not installed: sample.title", "sample.bar-colour/bar: invalid value for colour"])
+    manifest = (sample_mods / "installed/sample.top-speed/1.0.0/manifest.toml").read_text()
+    place = int(re.search("address = 0x(.*)", manifest)[1], 16)
+    clash = f"collides at main_exe:{place:#x}-{place + 1:#x} with sample.limit-200/speed-limit"
+    refuse(display, "clash", feature("sample.limit-200", "speed-limit") + feature("sample.limit-300", "speed-limit")
+           + feature("sample.top-speed", "top-speed"),
+           [f"sample.limit-300/speed-limit {clash}", f"sample.top-speed/top-speed {clash}"])
+
+
+def play_launchers_choice(display):
+    """What the launcher writes before anybody has chosen anything."""
+    folder = out / "launcher_files"
+    folder.mkdir()
+    subprocess.run([launcher_files, folder], check=True, stdout=subprocess.DEVNULL)
+    state = (folder / "mods/state.toml").read_text().replace("format_version = 2\n", "")
+    run = play(display, "launcher", state)
+    assert "vantrel: mod selected fixed display aspect 16:9" in run.log, run.log
+
+
+def play_what_ships(display):
+    """All the console's improvements at once."""
+    state = "".join(feature("psx.enhancement." + name, name, **values) for name, values in {
+        "fast-loading": {"multiplier": 8}, "cd-speed": {"instant": "true"}, "pgxp": {"culling": "true"}, "8mb-ram": {},
+        "bezel": {}}.items()) + '[feature.resources]\nartwork = "assets/vantrel.png"\n'
+    run = play(display, "what ships", state)
+    for line in ("bezel artwork assets/vantrel.png", "8x load acceleration"):
+        assert f"vantrel: mod selected {line}" in run.log, run.log
+
+
+show_catalogue()
+with Display(1280, 960) as screen:
+    refuse_all(screen.name)
+    play_launchers_choice(screen.name)
+    play_what_ships(screen.name)
+    play_all(screen.name)
