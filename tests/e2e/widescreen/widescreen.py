@@ -13,13 +13,24 @@ SCRIPT = ["100 shot menu.png", "104 forward 1", "250 1 cross", "260 1", "500 1 c
           "700 seen before.png", "720 seen seen.png", "730 shot race.png", "734 quit"]
 FIXED = {"[widescreen]\n": "[widescreen]\nnative_wide = false\n"}
 HUD_STAYS = {"nw_left_hud_packet_lo": "# nw_left_hud_packet_lo", "nw_left_hud_packet_hi": "# nw_left_hud_packet_hi"}
+CHOICE = """format_version = 2
+[[feature]]
+package_id = "pindle.pc"
+id = "widescreen"
+enabled = true
+"""
 out = prepare(sys.argv[1:])
+mods = out / "mods"  # a player's, who has chosen the wider view
+shutil.copytree(Run.source / "mods", mods)
+(mods / "state.toml").write_text(CHOICE)
 
 
 def play(aspect, mode, renderer="software"):
     num, den = aspect.split(":")
     name = f"{num}x{den}_{mode}" + ("_opengl" if renderer == "opengl" else "")
-    run = Run(name, script=[f"mod aspect {num} {den}", *SCRIPT], described={"fixed": FIXED, "unmoved": HUD_STAYS}.get(mode),
+    chosen = {"folders": {"mods": mods}, "script": SCRIPT} if aspect == "16:9" else {
+        "script": [f"mod aspect {num} {den}", *SCRIPT]}
+    run = Run(name, **chosen, described={"fixed": FIXED, "unmoved": HUD_STAYS}.get(mode),
               settings=f"[video]\nrenderer = '{renderer}'\nwindow_width = 960\nantialiasing = false\n",
               PSX_FAST_FORWARD_SPEED="max", PSX_GEOMETRY_CORRECTION=str(int(mode == "unmoved"))).play(display.name)
     for part in "menu", "race", "seen":
