@@ -208,6 +208,13 @@ static bool show_black() {
     return black_shown = true;
 }
 
+// Beside a wide picture, menus and movies keep their shape. A game in 4:3 fills the screen as a whole, or not
+// at all.
+static bool keeps_its_shape(bool pillarboxed) {
+    const bool wide = 3 * selected_display_aspect_num != 4 * selected_display_aspect_den;
+    return pillarboxed && (wide || !video.stretch);
+}
+
 // OpenGL shows the game from where it was drawn; only movies are read out of VRAM first, and all when asked
 // to.
 static bool show_with_opengl(const DisplayGeometry& display) {
@@ -221,14 +228,14 @@ static bool show_with_opengl(const DisplayGeometry& display) {
             gl_present_wide_display(display.x, display.y, display.height, video.antialiasing))
             return true;
         gl_present_display(display.x, display.y, display.width, display.height, video.antialiasing,
-                           pillarboxed);
+                           keeps_its_shape(pillarboxed));
         return true;
     }
     gl_set_static_screen_flag(display.colour24);
     if (!display.colour24) gl_readback_vram();
     const Picture picture = read_picture(display, present_pixels);
     gl_present_rgba(present_pixels.data(), picture.width, picture.height, video.antialiasing,
-                    picture.pillarboxed, 0);
+                    keeps_its_shape(picture.pillarboxed), 0);
     return true;
 }
 

@@ -23,10 +23,11 @@ using Choices = std::vector<std::pair<std::string, std::string>>;
 static std::string out;
 static const ConnectedDevices devices = {{480}, {}};
 
-// Some rows are there, or make a difference, only beside other choices.
+// Some rows are there, or make a difference, only beside other choices. The first line is for all the others.
 static const std::vector<std::pair<std::string, Choices>> needs = {
     {"", {}},
     {"upscaler_sharpness", {{"upscaler", "fsr"}}},
+    {"stretch", {{"mod.widescreen", "false"}}},
     {"upscaler_mode", {{"upscaler", "fsr"}, {"upscaler_mode", "balanced"}, {"resolution", "1440"}}},
 };
 
@@ -62,48 +63,61 @@ static int Press(Page& page, TomlSettings& store, const Lines& before) {
     return -1;
 }
 
+static size_t NeedOf(const std::string& key) {
+    const auto found = std::ranges::find(needs, key, &std::pair<std::string, Choices>::first);
+    return found == needs.end() ? 0 : (size_t)(found - needs.begin());
+}
+
+static bool IsSlider(const std::string& key) {
+    return std::ranges::any_of(PlayStationSettings(), [&](const SettingRow& row) {
+        return row.kind == RowKind::Percent && row.key == key;
+    });
+}
+
+static void KeepFiles(const std::string& key) {
+    std::filesystem::create_directory(out + "/" + key);
+    for (const std::string folder : {"/before", "/after"})
+        std::filesystem::rename(out + folder, out + "/" + key + folder);
+}
+
 // False when it changed more or less than one line.
-static bool PressRow(Page& page, int row, const std::string& wanted, const Choices& choices) {
+static bool PressRow(Page& page, int row, size_t need) {
+    for (const char* folder : {"/before", "/after"}) std::filesystem::create_directories(out + folder);
     const std::string file = out + "/chosen.toml";
     std::filesystem::remove(file);
     TomlSettings store(file);
-    for (const auto& [key, value] : choices) store.Set(key, value);
-    if (!store.Save()) return false;
+    for (const auto& [key, value] : needs[need].second) store.Set(key, value);
+    store.Save();
     const Lines before = cvf::ReadLines(file).value_or(Lines());
     WriteGameSettings(Catalog()[0], store, out + "/before", devices);
     page.list.state.selected = row;
     const int press = Press(page, store, before);
     const Lines changed = ChangedLines(file, before);
-    const std::string key = changed.empty() ? "" : changed[0].substr(0, changed[0].find(" ="));
-    if (changed.size() == 1 && !wanted.empty() && key != wanted) return true;
-    std::cout << (changed.size() == 1 ? "" : "wrong: ") << page.list.selected_label << ": ";
-    for (const std::string& line : changed) std::cout << line << " ";
-    std::cout << std::endl;
-    const bool slider = std::ranges::any_of(PlayStationSettings(), [&](const SettingRow& each) {
-        return each.kind == RowKind::Percent && each.key == key;
-    });
-    for (int i = 0; slider && i < 100; i++) page.Frame(store, press);
-    WriteGameSettings(Catalog()[0], store, out + "/after", devices);
-    std::filesystem::create_directory(out + "/" + key);
-    for (const std::string folder : {"/before", "/after"}) {
-        std::filesystem::rename(out + folder, out + "/" + key + folder);
-        std::filesystem::create_directory(out + folder);
+    if (changed.size() != 1) {
+        std::cout << page.list.selected_label << " changes " << changed.size() << " lines" << std::endl;
+        return false;
     }
-    return changed.size() == 1;
+    const std::string key = changed[0].substr(0, changed[0].find(" ="));
+    if (NeedOf(key) != need) return true;
+    std::cout << page.list.selected_label << ": " << changed[0] << std::endl;
+    for (int i = 0; IsSlider(key) && i < 100; i++) page.Frame(store, press);
+    WriteGameSettings(Catalog()[0], store, out + "/after", devices);
+    KeepFiles(key);
+    return true;
 }
 
 int main(int, char** words) {
     SetHub(PindleDashmire(sample_discs));
     out = words[1];
-    for (const char* folder : {"/before", "/after"}) std::filesystem::create_directories(out + folder);
     bool right = true;
     for (const char* section : {"Display", "Graphics", "Controller", "Audio"})
-        for (const auto& [key, choices] : needs) {
+        for (size_t need = 0; need < needs.size(); need++) {
             Page page = {section, {}};
-            TomlSettings shown(out + "/shown.toml");
-            for (const auto& [name, value] : choices) shown.Set(name, value);
+            cvf::MemorySettings shown;
+            for (const auto& [key, value] : needs[need].second) shown.Set(key, value);
             page.Frame(shown);
-            for (int row = 0; row < page.list.state.count; row++) right &= PressRow(page, row, key, choices);
+            const int count = page.list.state.count;
+            for (int row = 0; row < count; row++) right &= PressRow(page, row, need);
         }
     return right ? 0 : 1;
 }

@@ -31,8 +31,8 @@ NOTHING = {"nothing in a race": (RACE, "picture.png"), "nothing played": (INPUT,
            "nothing heard": (TONE, "sound.raw")}
 LOOK |= NOTHING
 WORKERS = 6
-# What the game's own mods do, and the shape of the wide picture that they bring.
-AWAITED = {"mod.widescreen", "mod.draw-distance.distance", "mod.frame-rate.rate", "stretch"}
+# What the game's own mods do.
+AWAITED = {"mod.widescreen", "mod.draw-distance.distance", "mod.frame-rate.rate"}
 
 
 def fail(text):
