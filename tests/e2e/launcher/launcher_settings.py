@@ -73,10 +73,7 @@ class Game:
         self.hands, self.sound = launcher.game_hands, out / f"{name}.raw"
         self.hands.write_text("0 pads 1\n")
         (out / "game.raw").unlink(missing_ok=True)
-        launcher.pad.press("a")
-        time.sleep(0.5)
-        launcher.pad.press("a")  # the note on the way back
-        wait_until(lambda: launcher.active_window() not in (None, launcher.window), "the game's window")
+        wait_until(lambda: self.has_a_window(launcher), "the game's window")
         wait_until(lambda: self.sun(launcher.desktop.server.grab()), "the game's title")
         self.window = launcher.size(launcher.active_window())
         self.colour = self.sun(launcher.picture(name))
@@ -87,6 +84,15 @@ class Game:
         (out / "game.raw").rename(self.sound)
         self.loudness = max(map(abs, array.array("h", self.sound.read_bytes())))
         print(f"{name}: window {self.window}, sun {self.colour}, loudness {self.loudness}")
+
+    @staticmethod
+    def has_a_window(launcher):
+        """Play, and once more for the note on the way back, which may come after an update of the game's program."""
+        if launcher.active_window() not in (None, launcher.window):
+            return True
+        launcher.pad.press("a")
+        time.sleep(1)
+        return False
 
     def set(self, *names, down):
         with open(self.hands, "a") as script:
