@@ -102,7 +102,7 @@ void rewind_shutdown() {
 // New memory costs more when it is first touched than a whole snapshot does later, so a thread does that.
 static void prepare_slot() {
     if (fresh_slot.valid() || rewind_table.size() >= rewind_depth) return;
-    fresh_slot = std::async(std::launch::async, [bytes = savestate_size_max() + MOVIE_BYTES] {
+    fresh_slot = std::async([bytes = savestate_size_max() + MOVIE_BYTES] {
         auto slot = std::make_unique<SnapshotSlot>();
         slot->blob.resize(bytes);
         slot->blob.clear();
@@ -168,13 +168,26 @@ static SlotPointer free_slot() {
     return slot;
 }
 
+// Null when there is no memory left; rewind is off then, and gives back what it had.
+static SlotPointer slot_or_off() {
+    try {
+        return free_slot();
+    } catch (const std::exception&) {
+        fprintf(stderr, "vantrel: rewind alloc failed — disabled\n");
+        rewind_shutdown();
+        rewind_on = 0;
+        return nullptr;
+    }
+}
+
 static void capture(CpuContext* cpu, u32 resume_hint) {
     static CpuContext machine;
     if (!savestate_context_at(cpu, resume_hint, &machine)) {
         store.tries++;
         return;
     }
-    auto slot = free_slot();
+    SlotPointer slot = slot_or_off();
+    if (!slot) return;
     savestate_write(slot->blob, machine, store.bios_id, store.entry, false);
     slot->key = store.frame;
     sample_displayed_picture(slot->picture);
