@@ -91,6 +91,7 @@ static bool unpack_entry(sqfs* image, sqfs_dir_entry* entry, const char* path) {
 
 static bool unpack_image(sqfs* image, const char* folder) {
     sqfs_traverse walk;
+    errno = 0; // of the mount that failed before
     sqfs_err error = chdir(folder) == 0 ? sqfs_traverse_open(&walk, image, sqfs_inode_root(image)) : SQFS_ERR;
     if (error) return false;
     bool whole = true;
@@ -111,7 +112,6 @@ static int keep_folder(const char* folder, int ready, int launcher) {
     setsid(); // what ends the launcher in its terminal must not end this one before it
     signal(SIGTERM, SIG_IGN);
     signal(SIGPIPE, SIG_IGN);
-    errno = 0;
     sqfs_ll* image = sqfs_ll_open(own_file, image_offset());
     struct fuse_session* session = image ? mount_image(image, folder) : NULL;
     const bool there = session || (image && unpack_image(&image->fs, folder));

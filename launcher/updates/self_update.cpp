@@ -10,7 +10,7 @@ bool UpdatesState::UpdateAvailable() const {
     return task.state != Running && !installing && !installed && check.release;
 }
 
-static void TakeOutcome(UpdatesState& state) {
+void TakeUpdateOutcome(UpdatesState& state) {
     std::string text;
     const int ended = state.task.TakeResult(&text);
     if (!ended) return;
@@ -46,7 +46,7 @@ static void InstallOnce(UpdatesState& state, const UpdateActions& actions, Setti
 }
 
 bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings, bool busy) {
-    TakeOutcome(state);
+    TakeUpdateOutcome(state);
     if (!actions.install || !settings.GetBool("update_check", true)) return false;
     if (state.UpdateAvailable()) InstallOnce(state, actions, settings);
     const bool waits = !state.installed || state.restart_refused || busy;

@@ -68,6 +68,8 @@ struct UpdateActions {
 void InstallFoundRelease(UpdatesState& state, const InstallBody& install); // after a check has found one
 bool RestartInstalled(UpdatesState& state, const UpdateActions& actions);  // false: the status says so
 
+void TakeUpdateOutcome(UpdatesState& state); // of a check or an install that has ended
+
 // Takes the outcome of a check or an install, and starts what comes next. With `busy`, a restart waits. True
 // when the new launcher has been started. The settings hold the player's choice "update_check" and the last
 // version that was installed here by itself: one that doesn't arrive isn't tried for ever.
