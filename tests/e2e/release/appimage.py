@@ -12,13 +12,13 @@ def pack(runtime, file, program_folder, package):
 
 
 def launchers(folder):
-    """The programs that run from AppImages whose files lie below a folder: their processes by number."""
-    found = {}
+    """The programs that run from AppImages whose files lie below a folder, as files of /proc."""
+    found = []
     for process in pathlib.Path("/proc").glob("[0-9]*"):
         try:
             program = (process / "exe").readlink()
         except OSError:  # it has ended, or is the kernel's
             continue
         if program.is_relative_to(folder):
-            found[int(process.name)] = process / "exe"
+            found.append(process / "exe")
     return found

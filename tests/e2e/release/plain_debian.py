@@ -1,4 +1,4 @@
-"""plain_debian.py RUNTIME PACKAGE OUT SAMPLE FURTHER_PACKAGES: the AppImage on a Debian that has X11 and nothing else, nor a
+"""plain_debian.py RUNTIME PACKAGE OUT SAMPLE: the AppImage on a Debian that has X11 and nothing else, nor a
 way to mount anything: it installs the sample game from its disc and plays it. Its picture stays in OUT."""
 import os
 import pathlib
@@ -12,8 +12,7 @@ from appimage import pack
 from desktop import Desktop
 from game_window import wait_until
 
-runtime, package, out, sample = map(pathlib.Path, sys.argv[1:5])
-further = sys.argv[5:] and sys.argv[5].split(",")
+runtime, package, out, sample = map(pathlib.Path, sys.argv[1:])
 debian, home = out / "debian", out / "home"
 player = f"/home/player{os.getpid()}"  # another run may play beside this one
 dpkg = pathlib.Path("/var/lib/dpkg")
@@ -69,7 +68,7 @@ def lay_out_debian():
         if pathlib.Path("/", folder).is_symlink():
             link(pathlib.Path("/", folder))
             (debian / "usr" / folder).mkdir(parents=True)
-    for name in with_dependencies(["xvfb", "libxi6", *further]):
+    for name in with_dependencies(["xvfb", "libxi6"]):
         for listing in [*dpkg.glob(f"info/{name}.list"), *dpkg.glob(f"info/{name}:*.list")]:
             for path in map(pathlib.Path, listing.read_text().splitlines()):
                 if not path.is_relative_to("/usr/share/doc") and not (debian / path.relative_to("/")).is_symlink():
@@ -82,7 +81,7 @@ def lay_out_debian():
 
 def run(desktop, *words):
     environment = {"HOME": player, "TMPDIR": f"{player}/tmp", "PATH": "/usr/sbin:/usr/bin:/bin", "DISPLAY": desktop.server.name,
-                   "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy", "ASAN_OPTIONS": "detect_leaks=0"}
+                   "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy"}
     own_files = ["unshare", "--mount"] + ["--map-root-user"] * (os.geteuid() != 0)
     return desktop.start([*own_files, "/bin/sh", "-c", ENTER, debian, home, player, f"{player}/Race.AppImage", *words],
                          env=environment, stdout=open(out / "log.txt", "a"), stderr=subprocess.STDOUT)

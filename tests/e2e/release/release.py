@@ -65,13 +65,14 @@ def publish():
                                                               capture_output=True).stdout)
 
 
+@functools.cache  # a process keeps its program
 def digest(path):
     return hashlib.sha256(path.read_bytes()).digest()
 
 
 def running(version):
     program = digest(programs / version / "bin/PindleDashmireRecompiled")
-    return [process for process, file in launchers(mounts).items() if digest(file) == program]
+    return any(digest(file) == program for file in launchers(mounts))
 
 
 def start(desktop, server):
@@ -99,7 +100,7 @@ with Desktop(out, 1280, 720) as desktop:
     server = Server()
     older = start(desktop, server)
     wait_until(lambda: running("1.0.0"), "the older launcher")
-    newer = wait_until(lambda: running("1.1.0"), "the newer launcher")
+    wait_until(lambda: running("1.1.0"), "the newer launcher")
     if older.wait(60):
         fail(f"the older launcher ended with {older.returncode}: {out / 'log.txt'}")
     wait_until(lambda: server.lists == 2, "the newer launcher's own look for releases")
