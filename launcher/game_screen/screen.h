@@ -79,6 +79,7 @@ class LauncherScreen {
 
     ScreenResult Frame();
     bool SaveSettings();
+    void Quit() { quit_requested = true; } // at the next frame
     void SetStatus(const std::string& text, double seconds);
     void SelectPage(int index);                   // passes over one that isn't there
     int FindPage(const std::string& title) const; // -1: there is none

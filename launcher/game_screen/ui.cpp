@@ -14,6 +14,8 @@ const UiTheme& Ui::Colors() const { return owner.config.theme; }
 const UiFonts& Ui::Fonts() const { return owner.config.fonts; }
 SettingsStore* Ui::Store() const { return owner.config.store; }
 void Ui::SetStatus(const std::string& text, double seconds) { owner.SetStatus(text, seconds); }
+bool Ui::SaveSettings() const { return owner.SaveSettings(); }
+void Ui::Quit() const { owner.Quit(); }
 
 void Ui::BeginPage() {
     table_open = false;

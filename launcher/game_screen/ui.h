@@ -31,6 +31,8 @@ class Ui {
     const UiFonts& Fonts() const;
     SettingsStore* Store() const; // may be null; then rows show their fallback, and nothing is stored
     void SetStatus(const std::string& text, double seconds); // in the screen's footer
+    bool SaveSettings() const;
+    void Quit() const; // closes the screen
 
     void BeginPage();
     void EndRows(); // before anything of the full width

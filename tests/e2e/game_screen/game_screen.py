@@ -36,7 +36,7 @@ for i in range(1, 5):
 
 (files.parent / "default.xex").touch()
 
-SCREEN = ["Game", "Picture", "Keys", "Achievements", "question"]
+SCREEN = ["Game", "Picture", "Keys", "Achievements", "Updates", "question"]
 LAUNCHER = ["home", "hub:0", *(f"game:0:{title}" for title in (
     "Display", "Graphics", "Controller", "Keyboard and mouse", "Audio", "Achievements", "Saves and install", "About"))]
 

@@ -4,6 +4,7 @@
 #include "app/window.h"
 #include "dash/drawing.h"
 #include "game_screen/screen.h"
+#include "game_screen/updates_rows.h"
 #include "port_settings/achievements.h"
 #include "port_settings/port_settings.h"
 #include "start/launcher.h"
@@ -65,7 +66,8 @@ class OneGame : public hub::Screen {
         config.pages = {{"Game", "How things stand", [this](Ui& ui) { DrawGame(ui); }},
                         {"Picture", "", DrawPicture, [] { return true; }},
                         {"Keys", "What you press", DrawKeys},
-                        {"Achievements", "", [this](Ui& ui) { DrawAchievements(ui); }}};
+                        {"Achievements", "", [this](Ui& ui) { DrawAchievements(ui); }},
+                        {"Updates", "", [this](Ui& ui) { DrawUpdates(ui); }}};
         return config;
     }
 
@@ -114,7 +116,18 @@ class OneGame : public hub::Screen {
         ui.AchievementGrid(achievements.icons, achievements.entries, 2);
     }
 
+    void DrawUpdates(Ui& ui) {
+        UpdaterConfig source;
+        source.current_version = "1.0-beta.2";
+        source.beta_repo = "maker/harbour-beta";
+        if (!updates.check.release) updates.check.release.emplace().version = "1.0";
+        updates.check.release->page_url = "https://games.test/harbour";
+        updates.status = "Version 1.0 is out. You have version 1.0-beta.2.";
+        UpdatesRows(ui, updates, source, {"channel", "check_at_start", "beta", {}});
+    }
+
     MemorySettings store;
+    UpdatesState updates;
     hub::AchievementList achievements;
     LauncherScreen screen;
     Task job;
