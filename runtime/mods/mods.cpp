@@ -128,30 +128,28 @@ void mods_switch_off() {
     gpu_set_precise_geometry_for_wide(0);
 }
 
+template <typename Use> static void each_feature(Use use) {
+    for (const ModPlanActiveFeature& feature : mod_active_plan.active_features)
+        if (const HookRegistryEntry* const code = mod_registry_find(feature.key)) use(feature, *code);
+}
+
+static void run(const ModPlanActiveFeature& feature, void (*code)()) {
+    const ModFeatureScope scope(&feature);
+    if (code) code();
+}
+
 void mod_start_features() {
     projection_hooks_reset();
     widescreen_set_force_2d_callback(nullptr);
     ram_8mb_clear();
     mod_hook_tables_clear();
-    for (const ModPlanActiveFeature& feature : mod_active_plan.active_features) {
-        const HookRegistryEntry* const code = mod_registry_find(feature.key);
-        if (!code) continue;
-        const ModFeatureScope scope(&feature);
-        if (code->resolver) code->resolver();
-    }
-    for (const ModPlanActiveFeature& feature : mod_active_plan.active_features)
-        if (const HookRegistryEntry* const code = mod_registry_find(feature.key))
-            mod_hook_tables_add(*code, &feature);
+    each_feature([](const auto& feature, const auto& code) { run(feature, code.resolver); });
+    each_feature([](const auto& feature, const auto& code) { mod_hook_tables_add(code, &feature); });
 }
 
 void mod_frame_tick() {
     mod_frame_count++;
-    for (const ModPlanActiveFeature& feature : mod_active_plan.active_features) {
-        const HookRegistryEntry* const code = mod_registry_find(feature.key);
-        if (!code || !code->frame_callback) continue;
-        const ModFeatureScope scope(&feature);
-        code->frame_callback();
-    }
+    each_feature([](const auto& feature, const auto& code) { run(feature, code.frame_callback); });
 }
 
 fs::path mod_derived_disc() { return derived_disc; }
