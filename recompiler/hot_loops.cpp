@@ -77,15 +77,14 @@ void Emitter::hot_loop(u32 start) {
     out.clear();
     hot = &loop;
     std::set<u32> written;
-    for (auto block = loop.blocks.begin(); block != loop.blocks.end(); block = loop.blocks.upper_bound(0)) {
-        const u32 pc = *block;
-        loop.blocks.erase(block);
+    while (!loop.blocks.empty()) {
+        const u32 pc = loop.blocks.extract(loop.blocks.begin()).value();
         if (!written.insert(pc).second) continue;
         out += format("H_{:08X}_{:08X}:\n", start, pc); // loops may overlap
-        if (pc == start)
-            line(format("if (UNLIKELY(t >= room)) {}",
-                        loop_exit(format("{}goto S_{:08X};", beginning(start).load_first ? "" : "begun = 0; ",
-                                         start))));
+        if (pc == start) {
+            const char* const begun = beginning(start).load_first ? "" : "begun = 0; ";
+            line(format("if (UNLIKELY(t >= room)) {}", loop_exit(format("{}goto S_{:08X};", begun, start))));
+        }
         Straight at{pc, {}};
         if (pc != start) straight_line(at, pc);
         straight_body(at);

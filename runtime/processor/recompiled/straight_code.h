@@ -53,6 +53,7 @@ typedef struct ShadowedStart {
     u32 before[8]; // and all before each
 } ShadowedStart;
 
+// The rare ways to begin: a line to fetch, a load that is only arriving, a shadow that something ends.
 FORM_ROUTINE i32 start_elsehow(CpuContext* ctx, u32 pc, const ShadowedStart* start) {
     if (!plain_timing || pending_cycles) return -1;
     if (!in_icache(pc)) psx_icache_fetch(ctx, pc);
@@ -96,11 +97,12 @@ FORM_ROUTINE i32 start_in_shadow(CpuContext* ctx, u32 pc, const ShadowedStart* s
     return (i32)left;
 }
 
-// The shadow that goes on over the general form.
+// For the general form, when the stretch is left before the shadow that it began in is over.
 FORM_ROUTINE void give_shadow_back(CpuContext* ctx, i32 cycles) {
     if (cycles > 0) ctx->load_countdown[ctx->load_overlap_reg] = (u8)cycles;
 }
 
+// Fetches the line that the stretch has come to.
 FORM_ROUTINE void take_line(CpuContext* ctx, u32 pc) {
     ctx->load_overlap_reg = 0;
     cycle_counter += icache_fill(pc);
