@@ -1,4 +1,5 @@
 """The game program in a window on a display of its own, for end-to-end tests that look at what a player sees."""
+import atexit
 import os
 import pathlib
 import shutil
@@ -23,7 +24,9 @@ class Display:
     def start(self):
         reading, writing = os.pipe()
         self.server = subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", self.size + "x24", "-noreset",
-                                        "-nolisten", "tcp"], pass_fds=[writing], stderr=subprocess.DEVNULL)
+                                        "-nolisten", "tcp"], pass_fds=[writing], stdout=subprocess.DEVNULL,
+                                       stderr=subprocess.DEVNULL)
+        atexit.register(self.server.kill)  # a test that fails leaves nothing behind that others would wait for
         os.close(writing)
         with os.fdopen(reading) as number:
             self.name = ":" + number.readline().strip()
