@@ -22,17 +22,16 @@ HANDS = "0 pads 2\n0 axis 0 0 14000\n0 axis 0 5 32767\n0 button 0 0 1\n0 button 
 LOOK = {  # where else than at the title's picture a row shows
     "window_mode": (TITLE, "notes"), "monitor": (TITLE, "notes"), "vsync": (TITLE, "notes"),
     "stretch": (RACE, "picture.png"), "texture_filtering": (RACE, "picture.png"), "geometry_correction": (RACE, "picture.png"),
-    "fmv_fill": (MOVIE, "picture.png"),
+    "mod.widescreen": (RACE, "picture.png"), "mod.frame-rate.rate": (RACE, "picture.png"), "fmv_fill": (MOVIE, "picture.png"),
     "p1_input": (INPUT, "picture.png"), "p2_input": (INPUT, "picture.png"), "deadzone": (INPUT, "picture.png"),
     "vibration": (INPUT, "notes"), "volume": (TONE, "sound.raw"), "spu_hq": (TONE, "sound.raw"),
-    "audio_latency": (None, "settings.toml"),  # how long sound waits depends on the machine's load, too
+    # How long sound waits depends on the machine's load, too; the longer view changes code that only the disc's own game has.
+    "audio_latency": (None, "settings.toml"), "mod.draw-distance.distance": (None, "mods/state.toml"),
 }
 NOTHING = {"nothing in a race": (RACE, "picture.png"), "nothing played": (INPUT, "picture.png"),
            "nothing heard": (TONE, "sound.raw")}
 LOOK |= NOTHING
 WORKERS = 6
-# What the game's own mods do.
-AWAITED = {"mod.widescreen", "mod.draw-distance.distance", "mod.frame-rate.rate"}
 
 
 def fail(text):
@@ -77,7 +76,7 @@ def press_each_row():
     print(rows.stdout)
     if rows.returncode:
         fail("a row doesn't change one line")
-    keys = [folder.name for folder in sorted(out.iterdir()) if (folder / "after").exists() and folder.name not in AWAITED]
+    keys = [folder.name for folder in sorted(out.iterdir()) if (folder / "after").exists()]
     for name in NOTHING:
         for folder in ("before", "after"):
             shutil.copytree(out / "volume/before", out / name / folder)
@@ -110,7 +109,7 @@ def main():
     for key in keys:
         _, what = LOOK.get(key, (None, "picture.png"))
         before, after = (seen(places[out / key / name], what) for name in ("before", "after"))
-        print(f"{key:28}{what:14}{'the same' if before == after else 'changed'}")
+        print(f"{key:28}{what:16}{'the same' if before == after else 'changed'}")
         if (before == after) != (key in NOTHING):
             wrong.append(key)
     if wrong:
