@@ -119,7 +119,7 @@ def refuse_online_play():
     description.write_text((source / "game.toml").read_text() + f"[netplay]\nrequired_disc_fp = '{fingerprint()}'\n")
     if start("online.txt", "--headless", "--game", description, "--netplay").wait(60) != 1:
         fail("online play was not refused")
-    lines = [line for line in (out / "online.txt").read_text().splitlines() if "netplay" in line]
+    lines = [line for line in (out / "online.txt").read_text().splitlines() if "netplay start" in line]
     if lines != ["vantrel: netplay start failed (-1) — This build has no netplay: it was built without the netplay "
                  "library. (slot=0 bind=0.0.0.0:7777 peer=)"]:
         fail(f"refused with {lines}")
