@@ -116,7 +116,7 @@ int interpret(CpuContext* ctx, u32 target, u32 stop) {
 }
 
 // Compiled functions of the game mostly lead on to each other. The ones noted here are entered at once: their
-// code is what they were compiled from, and nobody wants to hear of them.
+// code is what they were compiled from, and nobody traces them.
 struct DirectEntries {
     const GameModule* game;
     u32 generation;                             // of the code pages
@@ -153,7 +153,7 @@ void note_direct_entry(const GameEntryRecord* entry) {
         direct.noted.push_back(word);
     }
     if (game_entry_reached_flag && !(rfe_seen | resume_latch | mod_replacement_hooks_active) &&
-        !bios_call_hook_fn && !shadow_segment_window_open() && !function_entries_watched())
+        !bios_call_hook_fn && !shadow_segment_window_open() && !function_entries_traced())
         direct_limit = quiet_limit;
 }
 
@@ -164,6 +164,10 @@ void call_directly(CpuContext* ctx, u32 stop) {
         const u32 pc = ctx->resume_pc, sp = ctx->gpr[29], word = std::rotr(pc - start, 2);
         const GameEntryRecord* const entry = word < words && pc != stop ? direct_entries[word] : nullptr;
         if (!entry || (sp ^ last_function_sp) > 0xFFFF) return;
+        if (function_entry_watcher) {
+            function_entry_watcher(ctx, pc);
+            if (cycle_counter >= direct_limit) return; // it has changed code
+        }
         last_function_sp = sp;
         entry_trace.next() = {cycle_counter, pc, ctx->gpr[31], sp};
         fast_m++;

@@ -128,9 +128,8 @@ const FunctionEntryTraceRecord* fntrace_record(u64 sequence) {
                : nullptr;
 }
 
-int function_entries_watched() {
-    return function_entry_watcher || thread_trace_enabled || fntrace_all || fntrace_filter_size ||
-           function_traced(0);
+int function_entries_traced() {
+    return thread_trace_enabled || fntrace_all || fntrace_filter_size || function_traced(0);
 }
 
 int fntrace_filter_set(i32 value) {

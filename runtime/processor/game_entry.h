@@ -14,7 +14,7 @@ enum SegmentMissKind { SEGMENT_MISS_GAME, SEGMENT_MISS_BIOS };
 extern u32 game_entry_address; // physical; 0 = none
 
 void psx_function_entry_hook(CpuContext* ctx, u32 pc);
-int function_entries_watched(void); // somebody wants to hear of each, so the hook can't be left out
+int function_entries_traced(void); // each is written down, so the hook can't be left out
 void game_entry_check(CpuContext* ctx, u32 pc);
 void set_game_entry_address(u32 address);
 int game_entry_reached(void);
