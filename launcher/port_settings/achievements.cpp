@@ -52,13 +52,19 @@ static TextureRef LoadIcon(const std::filesystem::path& folder, const std::strin
 }
 
 void LoadAchievements(const GameInfo& game, AchievementList& list) {
+    const std::string folder = GameFilesDir(game) + "/achievements",
+                      described = folder + "/achievements.toml";
+    const std::string reached = fmt::format("{}/achievements/{:08X}.toml", UserDataDir(game), game.title_id);
+    std::error_code missing;
+    const std::array written = {std::filesystem::last_write_time(described, missing),
+                                std::filesystem::last_write_time(reached, missing)};
+    if (list.present && list.written == written) return;
     for (TextureRef& icon : list.icons)
         if (icon.texture) DestroyTexture(icon);
     list = {};
-    const std::string folder = GameFilesDir(game) + "/achievements";
-    const std::string reached = fmt::format("{}/achievements/{:08X}.toml", UserDataDir(game), game.title_id);
-    if (!std::filesystem::is_regular_file(folder + "/achievements.toml")) return;
-    const auto lines = ReadLines(folder + "/achievements.toml");
+    list.written = written;
+    if (!std::filesystem::is_regular_file(described, missing)) return;
+    const auto lines = ReadLines(described);
     list.present = lines.has_value();
     const std::set<uint32_t> unlocked = ReadUnlocked(ReadLines(reached).value_or(Lines()));
     for (Fields& fields : ReadEntries(lines.value_or(Lines()))) {

@@ -5,7 +5,9 @@
 #include "dash/rows.h"
 #include "work/hub.h"
 
+#include <array>
 #include <cstdint>
+#include <filesystem>
 #include <vector>
 
 namespace cvf::hub {
@@ -16,9 +18,10 @@ struct AchievementList {
     std::vector<TextureRef> icons; // of each entry; 0 for one without
     int unlocked_count = 0;
     int64_t unlocked_points = 0, total_points = 0;
+    std::array<std::filesystem::file_time_type, 2> written = {}; // of the two files
 };
 
-// Replaces what the list held. On the interface thread, for the icons.
+// Does nothing while the files are those that the list was read from. On the interface thread, for the icons.
 void LoadAchievements(const GameInfo& game, AchievementList& list);
 
 } // namespace cvf::hub

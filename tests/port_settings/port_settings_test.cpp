@@ -171,4 +171,9 @@ TEST(PortAchievements, AreReadFromTheGamesFiles) {
     EXPECT_EQ(list.unlocked_points, 25);
     EXPECT_EQ(list.total_points, 35);
     EXPECT_EQ(list.icons[1].texture, 0u);
+    std::ofstream(reached + "/000000AB.toml", std::ios::app) << "[unlocked.1]\n";
+    std::filesystem::last_write_time(reached + "/000000AB.toml",
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(2));
+    LoadAchievements(port, list);
+    EXPECT_EQ(list.unlocked_count, 2);
 }
