@@ -29,8 +29,7 @@ static std::string ChooseChannel(Ui& ui, UpdatesState& state, const UpdaterConfi
         const bool changed = ui.ChoiceSetting(
             "Update channel",
             "Beta versions are test builds of what is coming next: they can have bugs. Changing channel "
-            "looks for that "
-            "channel's newest version; nothing is installed until you press Install.",
+            "looks for that channel's newest version; nothing is installed until you press Install.",
             options.channel_key, options.channel_default, {{"stable", "Stable"}, {"beta", "Beta"}}, 4);
         ImGui::EndDisabled();
         if (changed)
@@ -94,10 +93,8 @@ void UpdatesRows(Ui& ui, UpdatesState& state, const UpdaterConfig& config, const
             "Check at startup",
             "Looks for a new version each time the launcher opens. Nothing is installed without asking.",
             options.startup_key, true, "Off", "On");
-    ui.Label(
-        "Updates",
-        "Downloads the new version from GitHub, checks it and replaces the port's own files. Your installed "
-        "game, saves and settings stay as they are.");
+    ui.Label("Updates", "Downloads the new version from GitHub, checks it and replaces the port's own files. "
+                        "Your installed game, saves and settings stay as they are.");
     ShowStep(ui, state, config, options, channel);
     if (!state.status.empty()) ui.Note(state.status);
 }
