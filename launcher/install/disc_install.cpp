@@ -1,7 +1,7 @@
 #include "install/disc_install.h"
 
 #include "install/disc_images.h"
-#include "install/install_lock.h"
+#include "install/replace_folder.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
@@ -9,13 +9,9 @@
 #include "disc/cue_sheet.h"
 #include "disc/disc_image.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -132,13 +128,6 @@ static std::string PlanCopy(DiscCopy& copy, const GameInfo& game, const std::str
     return LowerExtension(image) == ".cue" ? PlanSheet(copy, image) : PlanDataFile(copy, image);
 }
 
-static bool FlushFolder(const fs::path& path) {
-    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const bool flushed = folder >= 0 && fsync(folder) == 0;
-    if (folder >= 0) close(folder);
-    return flushed;
-}
-
 static std::string FillFolder(Task& task, const DiscCopy& copy, const std::string& folder) {
     std::error_code error;
     for (size_t i = 0; i < copy.tracks.size(); i++) {
@@ -163,46 +152,13 @@ static std::string FillFolder(Task& task, const DiscCopy& copy, const std::strin
     return task.cancel ? "Cancelled." : "";
 }
 
-// Afterwards `made` is what was in place before, or nothing. File systems that can't exchange two folders
-// take a step more, and the old one comes back if the second fails.
-static bool ExchangeFolders(const std::string& made, const std::string& place) {
-    if (renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0) return true;
-    if (errno == ENOENT) return RenameFile(made, place);
-    if (errno != EINVAL && errno != ENOSYS) return false;
-    const std::string old = place + ".old";
-    if (!RenameFile(place, old)) return false;
-    if (!RenameFile(made, place)) {
-        const int reason = errno;
-        RenameFile(old, place);
-        errno = reason;
-        return false;
-    }
-    return RenameFile(old, made);
-}
-
 std::string InstallPsxDisc(Task& task, const GameInfo& game, const std::string& picked,
                            const std::string& game_files) {
     DiscCopy copy;
-    std::string failure = PlanCopy(copy, game, picked);
+    const std::string failure = PlanCopy(copy, game, picked);
     if (!failure.empty()) return failure;
-
-    std::error_code error, ignored;
-    const std::string made = game_files + ".part";
-    fs::create_directories(fs::path(game_files).parent_path(), error);
-    if (error) return "The game folder could not be made: " + error.message();
-    const InstallLock lock(game_files);
-    if (lock.HeldByAnother()) return another_launcher_installs;
-    fs::remove_all(made, ignored); // of an attempt that was cut off
-    fs::create_directories(made, error);
-    if (error) return "The game folder could not be made: " + error.message();
-
-    failure = FillFolder(task, copy, made);
-    if (failure.empty() && !ExchangeFolders(made, game_files))
-        failure = "The files were copied, but the game folder could not be finished: " +
-                  std::string(strerror(errno));
-    if (failure.empty()) FlushFolder(fs::path(game_files).parent_path());
-    fs::remove_all(made, ignored); // the copy that failed, or the disc from before
-    return failure;
+    return ReplaceGameFiles(game_files,
+                            [&](const std::string& folder) { return FillFolder(task, copy, folder); });
 }
 
 } // namespace cvf::hub

@@ -25,6 +25,8 @@ static void StartJob(GameJobs& jobs, GameJobKind kind, const std::string& status
 void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs) {
     StartJob(jobs, GameJobKind::Install, "Checking the disc image",
              [&game, path, folder = GameFilesDir(game)](Task& task) {
+                 if (game.kind != PlayStationDisc && install_port)
+                     return install_port(task, game, path, folder);
                  const std::string failure = InstallPsxDisc(task, game, path, folder);
                  const DiscVariant* disc = ReadInstalledDisc(game).variant;
                  return failure.empty() && disc ? BringGameProgram(game, *disc) : failure;

@@ -18,6 +18,10 @@ struct GameJobs {
     Task task;                     // last: its thread ends before the rest does
 };
 
+// Installs the games of another console, for a launcher whose catalogue lists any: a task's body.
+inline std::string (*install_port)(Task& task, const GameInfo& game, const std::string& path,
+                                   const std::string& game_files) = nullptr;
+
 // Each is refused while a job runs, and none may begin while the game does.
 void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs); // the player's disc image
 void StartProgramUpdate(const GameInfo& game, const DiscVariant& variant, GameJobs& jobs);

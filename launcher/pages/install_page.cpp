@@ -5,11 +5,8 @@
 #include "dash/bars.h"
 #include "dash/overlays.h"
 #include "dash/rows.h"
-#include "install/disc_finder.h"
-#include "install/disc_images.h"
-#include "work/desktop.h"
+#include "pages/game_sources.h"
 
-#include <filesystem>
 #include <fmt/format.h>
 #include <memory>
 #include <mutex>
@@ -43,10 +40,10 @@ static void PickSourceFile(int game) {
         picked->ready = false;
         picked->game = game;
     }
-    const std::string title = std::string("Choose your ") + Catalog()[(size_t)game].title + " disc image";
-    const auto choose = [slot = picked, title] {
-        std::optional<std::string> path =
-            OpenFileDialog(title, {{"PlayStation disc images", "*.cue *.bin *.iso *.img"}});
+    const GameSources& sources = SourcesOf(Catalog()[(size_t)game]);
+    const std::string title = sources.chooser_title(Catalog()[(size_t)game]);
+    const auto choose = [slot = picked, title, &files = sources.files] {
+        std::optional<std::string> path = OpenFileDialog(title, {files});
         const std::lock_guard lock(slot->mutex);
         slot->path = std::move(path);
         slot->busy = false;
@@ -112,46 +109,37 @@ static void KeepChosenRow(int finds) {
     before = finds;
 }
 
-static void DrawFoundDiscs(App& app, Rows& rows, int index) {
+static void DrawFoundCopies(App& app, Rows& rows, int index) {
     const GameInfo& game = Catalog()[(size_t)index];
-    app.disc_finder.Start();
-    const bool runs = app.disc_finder.IsRunning(); // asked first: its last find isn't missed
-    const std::vector<FoundDisc> found = app.disc_finder.Results(game);
+    const GameSources& sources = SourcesOf(game);
+    const bool searches = sources.searches(app); // asked first: its last find isn't missed
+    const std::vector<FoundCopy> found = sources.found(app, game);
     KeepChosenRow((int)found.size());
-    for (const FoundDisc& disc : found) {
-        std::string name = std::filesystem::path(disc.path).filename().string();
-        if (const DiscVariant* variant = game.FindDiscVariant(disc.serial))
-            name += "  (" + std::string(variant->region) + ")";
-        if (rows.Link(name, "Found on this PC: " + disc.path + "  (" + SizeText(disc.size) + ")", "Install"))
-            app.Install(index, disc.path);
+    for (const FoundCopy& copy : found) {
+        const std::string size = copy.size < 0 ? "" : "  (" + SizeText(copy.size) + ")";
+        if (rows.Link(copy.label, "Found on this PC: " + copy.path + size, "Install"))
+            app.Install(index, copy.path);
     }
-    if (runs)
-        rows.Note(found.empty() ? "Looking for your disc image on this PC..." : "Still looking for others...",
-                  true);
+    if (searches || sources.searches(app))
+        rows.Note(found.empty() ? sources.texts.searching : "Still looking for others...", true);
     else if (found.empty())
-        rows.Note("No disc image of this game was found on this PC. Choose it yourself below.", true);
+        rows.Note(sources.texts.none_found, true);
 }
 
 static void DrawChoices(App& app, Rows& rows, int index) {
     const GameInfo& game = Catalog()[(size_t)index];
+    const GameSources& sources = SourcesOf(game);
     const GameJobs& jobs = app.games[(size_t)index]->jobs;
     chosen_at = ImGui::GetTime();
-    rows.Note(
-        "This recompilation plays the original PlayStation game, so it needs a disc image (.cue and .bin) "
-        "that you made from your own " +
-            std::string(game.title) + " disc (" + game.Regions() +
-            "). It is copied into the game's folder. Nothing from the game comes with the launcher.",
-        true);
+    rows.Note(sources.explanation(game), true);
     if (jobs.error && !jobs.message.empty()) rows.Note(jobs.message, false);
-    DrawFoundDiscs(app, rows, index);
+    DrawFoundCopies(app, rows, index);
     if (IsPicking())
-        rows.Note("Choose your disc image in the file window that opened.", true);
-    else if (rows.Link("Choose disc image",
-                       "Pick the .cue file (with its .bin beside it), or drop it on this window.", ""))
+        rows.Note(sources.texts.choosing, true);
+    else if (rows.Link(sources.texts.choose, sources.texts.choose_help, ""))
         PickSourceFile(index);
-    if (!app.disc_finder.IsRunning() &&
-        rows.Link("Search again", "Looks through this PC for disc images again.", ""))
-        app.disc_finder.Rescan();
+    if (!sources.searches(app) && rows.Link("Search again", sources.texts.search_help, ""))
+        sources.search_again(app);
 }
 
 void DrawInstallPage(App& app) {

@@ -1,0 +1,78 @@
+"""ports.py LAUNCHER OUT: a folder, packed as package and as disc image in every layout, is installed from each and comes
+out as it went in. Pictures of the install pages stay in OUT."""
+import filecmp
+import os
+import pathlib
+import shutil
+import subprocess
+import sys
+
+import console_images
+from desktop import Desktop
+
+launcher, out = map(pathlib.Path, sys.argv[1:])
+home = out / "home"
+data = home / ".local/share/ports"
+HARBOUR, ORCHARD = 0x4D53A001, 0x5841A002
+
+
+def fail(text):
+    sys.exit(f"ports: {text}")
+
+
+def run(desktop, *words):
+    environment = {name: value for name, value in desktop.environment.items() if name not in ("XDG_DATA_HOME", "USER")}
+    environment |= {"HOME": str(home), "SDL_AUDIODRIVER": "dummy"}
+    with open(out / "log.txt", "w") as log:
+        return desktop.start([launcher, "--offline", *words], env=environment, stdout=log, stderr=subprocess.STDOUT).wait(120)
+
+
+def write_game(folder, title_id):
+    """Files of all sizes, an empty one, and folders in folders."""
+    (folder / "media/levels/one").mkdir(parents=True)
+    (folder / "empty folder").mkdir()
+    (folder / "default.xex").write_bytes(console_images.program(title_id))
+    for name, size in {"media/none.bin": 0, "media/Block.bin": 4096, "media/levels/one/long.bin": 3_000_001, "a": 1}.items():
+        (folder / name).write_bytes(os.urandom(size))
+
+
+def same(one, other):
+    compared = filecmp.dircmp(one, other, ignore=[])
+    wrong = filecmp.cmpfiles(one, other, compared.common_files, shallow=False)[1:]
+    return not (compared.left_only or compared.right_only or any(wrong)) and \
+        all(same(one / name, other / name) for name in compared.common_dirs)
+
+
+def install(desktop, game, source, original):
+    status = run(desktop, "--test-install", str(["harbour", "orchard"].index(game)), source)
+    told = (data / "install-test.txt").read_text()
+    if status or "is ready to play." not in told:
+        fail(f"{source.name} is not installed: {told}")
+    if not same(original, data / "games" / game / "game"):
+        fail(f"{source.name} came out differently")
+    shutil.rmtree(data / "games" / game / "game")
+    print(f"{game} from {source.name}: as it went in")
+
+
+shutil.rmtree(out, ignore_errors=True)
+downloads = home / "Downloads/000D0000"
+downloads.mkdir(parents=True)
+with Desktop(out, 1280, 720) as desktop:
+    harbour, orchard = out / "harbour", out / "orchard"
+    write_game(harbour, HARBOUR)
+    write_game(orchard, ORCHARD)
+    for base in console_images.BASES:
+        image = downloads / f"harbour{base:X}.iso"
+        console_images.write_disc(harbour, image, base)
+        install(desktop, "harbour", image, harbour)
+        if base != console_images.BASES[-1]:
+            image.unlink()
+    for copies in (1, 2):
+        package = downloads / f"ORCHARD{copies}"
+        console_images.write_package(orchard, package, ORCHARD, copies)
+        install(desktop, "orchard", package, orchard)
+    install(desktop, "orchard", orchard, orchard)
+    shutil.copytree(orchard, home / "Downloads/extracted")
+    for game in range(2):
+        if run(desktop, "--view", f"install:{game}", "--screenshot", out / f"install{game}.bmp", "--frames", "60"):
+            fail(f"no picture: {out / 'log.txt'}")
