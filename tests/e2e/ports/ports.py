@@ -1,7 +1,5 @@
 """ports.py LAUNCHER OUT: a folder, packed as package and as disc image in every layout, is installed from each and comes
 out as it went in. Pictures of the install pages stay in OUT."""
-import filecmp
-import os
 import pathlib
 import shutil
 import subprocess
@@ -27,28 +25,12 @@ def run(desktop, *words):
         return desktop.start([launcher, "--offline", *words], env=environment, stdout=log, stderr=subprocess.STDOUT).wait(120)
 
 
-def write_game(folder, title_id):
-    """Files of all sizes, an empty one, and folders in folders."""
-    (folder / "media/levels/one").mkdir(parents=True)
-    (folder / "empty folder").mkdir()
-    (folder / "default.xex").write_bytes(console_images.program(title_id))
-    for name, size in {"media/none.bin": 0, "media/Block.bin": 4096, "media/levels/one/long.bin": 3_000_001, "a": 1}.items():
-        (folder / name).write_bytes(os.urandom(size))
-
-
-def same(one, other):
-    compared = filecmp.dircmp(one, other, ignore=[])
-    wrong = filecmp.cmpfiles(one, other, compared.common_files, shallow=False)[1:]
-    return not (compared.left_only or compared.right_only or any(wrong)) and \
-        all(same(one / name, other / name) for name in compared.common_dirs)
-
-
 def install(desktop, game, source, original):
     status = run(desktop, "--test-install", str(["harbour", "orchard"].index(game)), source)
     told = (data / "install-test.txt").read_text()
     if status or "is ready to play." not in told:
         fail(f"{source.name} is not installed: {told}")
-    if not same(original, data / "games" / game / "game"):
+    if not console_images.same(original, data / "games" / game / "game"):
         fail(f"{source.name} came out differently")
     shutil.rmtree(data / "games" / game / "game")
     print(f"{game} from {source.name}: as it went in")
@@ -59,8 +41,8 @@ downloads = home / "Downloads/000D0000"
 downloads.mkdir(parents=True)
 with Desktop(out, 1280, 720) as desktop:
     harbour, orchard = out / "harbour", out / "orchard"
-    write_game(harbour, HARBOUR)
-    write_game(orchard, ORCHARD)
+    console_images.write_game(harbour, HARBOUR)
+    console_images.write_game(orchard, ORCHARD)
     for base in console_images.BASES:
         image = downloads / f"harbour{base:X}.iso"
         console_images.write_disc(harbour, image, base)

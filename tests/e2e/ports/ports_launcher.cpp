@@ -18,6 +18,8 @@ static GameInfo Port(const char* id, const char* title, uint32_t title_id, GameK
         .source_file = kind == Xbox360Disc ? "harbour.iso" : "0123456789ABCDEF",
         .source_size = "4 MB",
         .source_sha1 = "A9993E364706816ABA3E25717850C26C9CD0D89D",
+        .source_md5 = "900150983CD24FB0D6963F7D28E17F72",
+        .source_crc32 = "352441C2",
         .media_id = "2F0A11C7",
         .size_text = "about 4 MB",
         .variants = {},
