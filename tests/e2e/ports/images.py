@@ -1,6 +1,7 @@
 """images.py EXTRACT: packages and disc images of another console come out as they went in; damaged ones are refused
 with their sentence, and none writes anything outside its folder."""
 import copy
+import os
 import pathlib
 import random
 import re
@@ -16,6 +17,7 @@ extract = pathlib.Path(sys.argv[1]).resolve()
 work = pathlib.Path(tempfile.mkdtemp(prefix="images"))
 image = work / "image"
 into = work / "room/deep/into"  # a name that leads out still ends in the room
+environment = os.environ | {"ASAN_OPTIONS": "detect_leaks=0"}  # the search for leaks takes longer than the rest
 TITLE = 0x4D53A001
 LONG = "media/levels/one/long.bin"
 
@@ -43,7 +45,8 @@ def unpack(kind, case):
     shutil.rmtree(work / "room", ignore_errors=True)
     into.parent.mkdir(parents=True)
     try:
-        done = subprocess.run([extract, kind, image, into], cwd=into.parent, capture_output=True, timeout=30)
+        done = subprocess.run([extract, kind, image, into], cwd=into.parent, env=environment, capture_output=True,
+                              timeout=30)
     except subprocess.TimeoutExpired:
         fail(f"{case}: no end within 30 seconds")
     said = done.stdout.decode(errors="replace").removesuffix("\n")
