@@ -36,6 +36,16 @@ def install(desktop, game, source, original):
     print(f"{game} from {source.name}: as it went in")
 
 
+def install_from_home(desktop, original):
+    """The game lies loose in the home folder, where the launcher keeps its own: the copy doesn't go on into itself."""
+    shutil.copytree(original, home, dirs_exist_ok=True)
+    if run(desktop, "--test-install", "1", home):
+        fail(f"not installed: {(data / 'install-test.txt').read_text()}")
+    game = data / "games/orchard/game"
+    if not (game / "default.xex").exists() or (game / data.relative_to(home) / "games/orchard/game.part").exists():
+        fail("the home folder went into itself")
+
+
 shutil.rmtree(out, ignore_errors=True)
 downloads = home / "Downloads/000D0000"
 downloads.mkdir(parents=True)
@@ -58,3 +68,5 @@ with Desktop(out, 1280, 720) as desktop:
     for game in range(2):
         if run(desktop, "--view", f"install:{game}", "--screenshot", out / f"install{game}.bmp", "--frames", "60"):
             fail(f"no picture: {out / 'log.txt'}")
+    shutil.rmtree(downloads)
+    install_from_home(desktop, orchard)

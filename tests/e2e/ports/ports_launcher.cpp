@@ -1,4 +1,5 @@
 // A launcher whose catalogue lists two games of another console: one on a disc, one in a package.
+#include "port_settings/port_settings.h"
 #include "port_sources/port_sources.h"
 #include "start/launcher.h"
 
@@ -29,6 +30,7 @@ static GameInfo Port(const char* id, const char* title, uint32_t title_id, GameK
 
 int main(int count, char** words) {
     AddPortSources();
+    AddPortSettings();
     HubInfo hub;
     hub.product_name = "Ports";
     hub.id = hub.short_name = hub.data_dir_name = "ports";
