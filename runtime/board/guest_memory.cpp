@@ -51,7 +51,7 @@ u32 enhancement_word_address(u32 address) {
 }
 
 // The blob: version, capacity, both lengths, then the contents of both arenas.
-enum { BLOB_HEADER = 16, BLOB_VERSION = 1 };
+enum : u32 { BLOB_HEADER = 16, BLOB_VERSION = 1, LAYOUT_KEY = 0x4D4F4402 };
 
 u32 enhancement_blob_size() {
     const u32 bytes = enhancement_memory_len1 + enhancement_memory_len2;
@@ -60,7 +60,12 @@ u32 enhancement_blob_size() {
 
 u32 enhancement_layout_word() {
     if (!enhancement_blob_size()) return 0;
-    return enhancement_memory_len2 ^ (enhancement_memory_len1 * 16777619) ^ 0x4D4F4402;
+    return enhancement_memory_len2 ^ (enhancement_memory_len1 * 16777619) ^ LAYOUT_KEY;
+}
+
+u32 enhancement_length_in(u32 layout_word) {
+    const u32 length = layout_word ^ LAYOUT_KEY;
+    return layout_word && length <= ENHANCEMENT_BYTES_2 ? length : 0;
 }
 
 static void blob_header(u32 header[4]) {

@@ -45,6 +45,7 @@ u32 enhancement_alloc(u32 length, u32 alignment);
 u32 enhancement_word_address(u32 address);
 u32 enhancement_blob_size(void);
 u32 enhancement_layout_word(void);
+u32 enhancement_length_in(u32 layout_word); // bytes that mods had reserved; 0 = none, or no such word
 // Save-state form of the arenas.
 void ext_memory_save(u8* blob);
 int ext_memory_check(const u8* blob, u32 size);

@@ -248,6 +248,7 @@ bool present_frame() {
     DisplayGeometry display;
     get_display_geometry(&display);
     if (display.display_off || display.width <= 0 || display.height <= 0) return show_black();
+    if (widescreen_awaits_margins()) return false; // the picture of before the load stays
     black_shown = false;
     if (opengl_presents) return show_with_opengl(display);
     const Picture picture = read_picture(display, present_pixels);

@@ -130,8 +130,7 @@ int gpu_load_state(const void* buffer, u32 length) {
     gpu_bookkeeping.poly_x_shift = 0;
     gpu_bookkeeping.poly_shift_pending = gpu.poly_phase == 0;
     set_video_standard((int)gpu.is_pal);
-    widescreen_forget_scene();
     send_drawing_environment();
-    widescreen_update_wide_surface();
+    widescreen_state_loaded();
     return 1;
 }

@@ -277,11 +277,41 @@ static void blacken_margins() {
                                                           0, 3);
 }
 
+static i32 was_active; // when the scene was followed last
+
 void widescreen_follow_scene() {
-    static i32 was_active;
     const i32 active = widescreen_active();
     if (active == was_active) return;
     was_active = active;
     widescreen_update_wide_surface();
     if (active) blacken_margins();
+}
+
+// A state holds only the console's picture. What stood beside it is there again when the game has drawn both
+// of its buffers anew.
+
+static struct {
+    bool wanted;
+    u32 frame;
+    u64 shown; // pictures until then
+} missing_margins;
+
+void widescreen_state_loaded() {
+    const u32 frame = (u32)frame_number;
+    widescreen_forget_scene();
+    // As if a scene went on; its next pictures tell whether that is so.
+    gpu_bookkeeping.scene.sprite_tag_frame = frame;
+    scene = {true, true, frame, frame};
+    widescreen_update_wide_surface();
+    was_active = widescreen_active();
+    if (was_active) blacken_margins();
+    missing_margins = {true, frame, gpu_display_start_change_count()};
+}
+
+int widescreen_awaits_margins() {
+    constexpr u32 PATIENCE = 8; // frames, for two pictures of the slowest game
+    if (!missing_margins.wanted) return 0;
+    const bool drawn = gpu_display_start_change_count() >= missing_margins.shown + 2;
+    missing_margins.wanted = !drawn && frames_since(missing_margins.frame) <= PATIENCE && widescreen_active();
+    return missing_margins.wanted;
 }

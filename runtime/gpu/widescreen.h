@@ -58,6 +58,8 @@ extern void (*widescreen_changed)(void);
 void widescreen_update_wide_surface(void);
 void widescreen_follow_scene(void); // once a frame: the same when a scene begins or ends
 
-void widescreen_forget_scene(void); // the GPU was reset, or another state loaded
+void widescreen_forget_scene(void); // the GPU was reset
+void widescreen_state_loaded(void);
+i32 widescreen_awaits_margins(void); // a loaded scene can't be shown yet; asked once a frame
 
 C_LINKAGE_END

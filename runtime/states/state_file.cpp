@@ -205,7 +205,17 @@ const Section* find_section(u32 id) {
     return found == std::end(sections) ? nullptr : found;
 }
 
-u32 memory_layout_word() { return enhancement_layout_word() ^ (guest_ram_is_8mb() ? MEMORY_8MB : 0); }
+u32 ram_word() { return guest_ram_is_8mb() ? MEMORY_8MB : 0; }
+
+// What mods had reserved when the state was taken.
+u32 saved_enhancement(StateView blob) { return word_at(blob.data() + 32) ^ ram_word(); }
+
+// Players switch mods on and off between two loads. A state without reserved memory needs none, and one with
+// it brings it along, since the game may be in the middle of using it.
+bool enhancement_fits(u32 saved) {
+    const u32 ours = enhancement_layout_word();
+    return saved == ours || !saved || (!ours && enhancement_length_in(saved));
+}
 
 void savestate_put_section(StateBytes& out, u32 id, const StateBytes& content) {
     uLongf packed = compressBound(content.size());
@@ -305,7 +315,7 @@ std::vector<Decoded> decode(StateView blob) {
         }
         if (!content_ok(decoded)) return {};
     }
-    const u32 needed = ALWAYS | (enhancement_layout_word() ? 1u << 17 : 0) | (version >= 9 ? 1u << 18 : 0);
+    const u32 needed = ALWAYS | (saved_enhancement(blob) ? 1u << 17 : 0) | (version >= 9 ? 1u << 18 : 0);
     return (seen & needed) == needed ? std::move(result) : std::vector<Decoded>();
 }
 
@@ -335,7 +345,8 @@ void savestate_write(StateBytes& out, const CpuContext& cpu, u32 bios_id, u32 en
     if (spu_sample_callback) spu_sample_callback(); // the host makes the sound in pieces
     out.clear();
     if (!compress) out.reserve(savestate_size_max());
-    const u32 layout = memory_layout_word(), count = (u32)std::size(sections) - !enhancement_layout_word();
+    const u32 layout = enhancement_layout_word() ^ ram_word(),
+              count = (u32)std::size(sections) - !enhancement_layout_word();
     const u32 header[] = {STATE_MAGIC,   STATE_VERSION,         bios_id, entry, STATE_CODEGEN_HASH,
                           STATE_ABI_TAG, STATE_CODEGEN_VERSION, count,   layout};
     static_assert(sizeof header == STATE_HEADER_BYTES);
@@ -372,14 +383,15 @@ std::string savestate_check_header(StateView blob, u32 bios_id, u32 entry) {
         reasons += (reasons.empty() ? "" : ",") + std::string(line);
     };
     if (header[0] != STATE_MAGIC) add("magic=%08X(want %08X)", header[0], STATE_MAGIC);
-    const u32 difference = header[8] ^ memory_layout_word();
-    if (difference == MEMORY_8MB) {
+    const u32 saved = saved_enhancement(blob);
+    const bool fits = enhancement_fits(saved);
+    if (!fits && enhancement_fits(saved ^ MEMORY_8MB)) {
         const u32 megabytes = guest_ram_size >> 20;
         add("main_ram=%uMiB(want %uMiB)", megabytes == 2 ? 8u : 2u, megabytes);
-    } else if (difference) {
+    } else if (!fits) {
         add("enhancement_memory_layout%s", "");
     }
-    if (difference) return reasons;
+    if (!fits) return reasons;
     if (header[1] < STATE_OLDEST_VERSION || header[1] > STATE_VERSION)
         add("version=%u(want %u..%u)", header[1], STATE_OLDEST_VERSION, STATE_VERSION);
     if (header[2] != bios_id) add("bios=%08X(want %08X)", header[2], bios_id);
@@ -398,12 +410,8 @@ u32 savestate_pc(StateView blob) {
     return cpu.resume_pc;
 }
 
-bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu) {
+static bool apply_checked(StateView blob, CpuContext* cpu) {
     const auto start = steady_clock::now();
-    if (const std::string reasons = savestate_check_header(blob, bios_id, entry); !reasons.empty()) {
-        printf("boot_state: reject — %s\n", reasons.c_str());
-        return false;
-    }
     const std::vector<Decoded> decoded = decode(blob);
     if (decoded.empty()) return false;
     const auto unpacked = steady_clock::now();
@@ -418,4 +426,16 @@ bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu) {
            milliseconds(start, unpacked), times[2], times[8], times[10], other,
            milliseconds(start, steady_clock::now()), blob.size());
     return true;
+}
+
+bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu) {
+    if (const std::string reasons = savestate_check_header(blob, bios_id, entry); !reasons.empty()) {
+        printf("boot_state: reject — %s\n", reasons.c_str());
+        return false;
+    }
+    const u32 reserved = enhancement_memory_len2;
+    if (!enhancement_layout_word()) enhancement_memory_len2 = enhancement_length_in(saved_enhancement(blob));
+    if (apply_checked(blob, cpu)) return true;
+    enhancement_memory_len2 = reserved;
+    return false;
 }

@@ -102,6 +102,24 @@ TEST_F(States, HeaderSaysWhatIsWrong) {
     EXPECT_EQ(savestate_check_header(StateView(good).first(35), BIOS, ENTRY), "missing_or_truncated");
 }
 
+// A mod that reserves memory is switched on or off between saving and loading.
+TEST_F(States, LoadWithAndWithoutReservedMemory) {
+    const StateBytes plain = saved();
+    const u32 buffer = enhancement_alloc(4096, 16);
+    psx_write32(buffer, 0x1234);
+    const StateBytes modded = saved();
+    EXPECT_EQ(savestate_restore(plain, BIOS, ENTRY, &ctx), PC);
+    EXPECT_EQ(psx_read32(buffer), 0x1234u);
+
+    enhancement_memory_len2 = 0;
+    enhancement_memory_2[0] = 0;
+    EXPECT_EQ(savestate_restore(StateView(modded).first(modded.size() - 1), BIOS, ENTRY, &ctx), 0u);
+    EXPECT_EQ(enhancement_memory_len2, 0u);
+    EXPECT_EQ(savestate_restore(modded, BIOS, ENTRY, &ctx), PC);
+    EXPECT_EQ(psx_read32(buffer), 0x1234u);
+    enhancement_memory_len2 = 0;
+}
+
 TEST_F(States, BrokenFilesLeaveTheGameAlone) {
     const StateBytes packed = saved(true), raw = saved(false);
     play_on();

@@ -117,6 +117,25 @@ TEST_F(Scene, outlasts_pictures_that_show_little_of_it) {
     EXPECT_EQ(flat_after(0), 1);
 }
 
+// And is shown when both of the game's pictures have their margins again.
+TEST_F(Scene, goes_on_at_once_in_a_loaded_state) {
+    set_state(IN_RACE);
+    widescreen_state_loaded();
+    EXPECT_EQ(widescreen_is_2d_screen(), 0);
+    for (const u32 display_start : {0x05000140u, 0x05000000u}) {
+        EXPECT_EQ(widescreen_awaits_margins(), 1);
+        gpu_write_gp1(display_start);
+    }
+    EXPECT_EQ(widescreen_awaits_margins(), 0);
+    widescreen_state_loaded();
+    pass(9);
+    EXPECT_EQ(widescreen_awaits_margins(), 0) << "of a game that draws nothing";
+    set_state(0);
+    widescreen_state_loaded();
+    EXPECT_EQ(widescreen_is_2d_screen(), 1);
+    EXPECT_EQ(widescreen_awaits_margins(), 0);
+}
+
 // The answer counts for a whole frame: half a picture isn't drawn otherwise than the other half.
 TEST_F(Scene, does_not_change_within_a_frame) {
     EXPECT_EQ(widescreen_is_2d_screen(), 1);

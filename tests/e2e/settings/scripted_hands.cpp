@@ -4,6 +4,8 @@
 //   400 forward 1            the lock of fast forward
 //   800 texts FILE           lists the game's texts that were seen and have no translation
 //   800 seen FILE            the displayed picture at the console's resolution, as wide as it was drawn
+//   500 save 3               a state into that slot; also: load 3
+//   600 rewind 5             back by so many snapshots
 //   140 hands                from then on the player's own gamepads count
 //   900 quit
 // Any other line is one of the pads' script.
@@ -20,6 +22,8 @@
 #include "gpu/widescreen.h"
 #include "guest_run/pad_script.h"
 #include "mods/translations/translations.h"
+#include "states/rewind.h"
+#include "states/save_states.h"
 
 #include <cstdlib>
 #include <fstream>
@@ -47,7 +51,8 @@ static std::vector<Step> read_script() {
         step.frame = strtoull(first.c_str(), nullptr, 10);
         step.a = (u32)atoi(step.word.c_str());
         words >> step.b;
-        static const std::set<std::string> own = {"shot", "forward", "texts", "seen", "hands", "quit"};
+        static const std::set<std::string> own = {"shot", "forward", "texts", "seen", "save",
+                                                  "load", "rewind",  "hands", "quit"};
         if (first == "mod" || own.count(step.what))
             steps.push_back(step);
         else
@@ -82,6 +87,13 @@ static void write_seen(const std::string& path) {
            (unsigned long long)gpu_visible_primitives);
 }
 
+static void go_back(i32 snapshots) {
+    rewind_toggle_view();
+    rewind_seek(-snapshots);
+    rewind_view_input(false, false, false, false, 0);
+    rewind_view_input(false, false, true, false, 0);
+}
+
 void start_real_mods() asm("__real__Z18mod_start_featuresv");
 void choose_like_a_mod() asm("__wrap__Z18mod_start_featuresv");
 void choose_like_a_mod() {
@@ -109,6 +121,9 @@ void play_by_script() {
         if (step.what == "forward") fast_forward_on = step.word == "1", show_fast_forward();
         if (step.what == "texts") list_texts(step.word);
         if (step.what == "seen") write_seen(step.word);
+        if (step.what == "save") savestate_request_save((i32)step.a);
+        if (step.what == "load") savestate_request_load((i32)step.a);
+        if (step.what == "rewind") go_back((i32)step.a);
         if (step.what == "hands") hands = true;
         if (step.what == "quit") end_program("end of the script");
     }

@@ -9,8 +9,14 @@ import sys
 from game_window import Display
 from scripted_game import Run, picture, prepare
 
-SCRIPT = ["100 shot menu.png", "104 forward 1", "250 1 cross", "260 1", "500 1 cross", "660 forward 0",
-          "700 seen before.png", "720 seen seen.png", "730 shot race.png", "734 quit"]
+
+def show_loaded(first, last):
+    return [f"{frame} shot loaded{frame}.png" for frame in range(first, last)]
+
+
+SCRIPT = ["100 shot menu.png", "102 save 1", "104 forward 1", "250 1 cross", "260 1", "500 1 cross", "660 forward 0",
+          "700 seen before.png", "720 seen seen.png", "730 shot race.png", "732 save 0", "736 load 0", *show_loaded(737, 744),
+          "744 load 1", "750 load 0", *show_loaded(751, 760), "762 quit"]  # from the race, and from the menu
 FIXED = {"[widescreen]\n": "[widescreen]\nnative_wide = false\n"}
 HUD_STAYS = {"nw_left_hud_packet_lo": "# nw_left_hud_packet_lo", "nw_left_hud_packet_hi": "# nw_left_hud_packet_hi"}
 CHOICE = """format_version = 2
@@ -63,6 +69,8 @@ for case, run in runs.items():
     assert run.pieces > plain.pieces, "a wider display shows no more of the race"
     assert bars(run.folder / "race.png") < 0.01, "the race doesn't fill the display"
     assert bars(run.folder / "menu.png") > 0.2, "the menu is stretched"
+    loaded = sorted(run.folder.glob("loaded*.png"))
+    assert len(loaded) > 8 and all(bars(path) < 0.01 for path in loaded), "a loaded race is narrow at first"
     if case[1] == "unmoved":  # the HUD stands where the game puts it; exact positions change nothing at this size
         margin = (wide - width) // 2
         assert margin == (width * int(case[0][:2]) // 12 - width) // 2, margin
