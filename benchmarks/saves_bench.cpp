@@ -13,7 +13,8 @@ struct Frame {
 
 static std::vector<Frame> run(const std::string& program) {
     const TempFolder folder; // and so a new card
-    const std::string path = folder.path, folders = " --cards " + path + " --out " + path;
+    const std::string path = folder.path,
+                      folders = " --cards " + path + " --states " + path + " --out " + path;
     if (system((program + " --paced --frames 400" + folders + " >/dev/null 2>&1").c_str()))
         return printf("the guest program did not run\n"), exit(1), std::vector<Frame>();
     std::istringstream lines(folder.read("frame_times.txt"));
@@ -50,5 +51,5 @@ static void print_longest_frame(const std::string& subject, const std::string& p
 
 int main() {
     print_longest_frame("saves", GUEST_RUN " " SAVE_EXE, true);
-    print_longest_frame("rewind", SAMPLE_RUN " --states . --rewind 9999:1 " SAMPLE_DISC, false);
+    print_longest_frame("rewind", SAMPLE_RUN " --rewind 9999:1 " SAMPLE_DISC, false);
 }
