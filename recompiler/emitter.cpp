@@ -7,12 +7,6 @@
 
 using fmt::format;
 
-namespace {
-
-constexpr u32 cache_line = 16;
-
-} // namespace
-
 std::string Emitter::function_name(u32 entry) const {
     return fixed_name.empty() ? format("func_{:08X}", code.image_address(entry)) : fixed_name;
 }

@@ -8,6 +8,8 @@
 #include <set>
 #include <string>
 
+inline constexpr u32 cache_line = 16; // bytes of code that are fetched together
+
 enum class CodeForm { bios, game, overlay };
 
 // BIOS code traps overflow, misaligned addresses and BREAK, and guards words that the BIOS rewrites. Game

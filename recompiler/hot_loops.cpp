@@ -12,7 +12,6 @@ using fmt::format;
 
 namespace {
 
-constexpr u32 cache_line = 16;
 constexpr u32 loop_max = 96; // instructions
 constexpr u32 slowest_load = 8, longest_wait = 38;
 

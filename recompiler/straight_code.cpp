@@ -17,7 +17,6 @@ using fmt::format;
 
 namespace {
 
-constexpr u32 cache_line = 16;
 constexpr u32 stretch_max = 128; // instructions
 constexpr u32 uncached = 0xA0000000;
 

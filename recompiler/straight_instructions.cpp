@@ -7,8 +7,6 @@
 
 using fmt::format;
 
-constexpr static u32 cache_line = 16;
-
 // What has to be known before the instruction at `pc` runs, with the way out at `exit_pc`: a delay slot is
 // looked at before its branch has decided.
 void Emitter::straight_reach(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i,

@@ -31,10 +31,7 @@ void App::StartUpdates() {
     const std::filesystem::path image = RunningAppImage();
     if (!image.empty()) { // nothing else can replace itself
         remove_unfinished_copies(image);
-        update_actions.install = [config = updater](Task& task, const Release& release,
-                                                    InstallResult* result) {
-            return InstallRelease(task, config, release, result);
-        };
+        update_actions.install = ReleaseInstaller(updater);
     }
     if (!options.offline && settings->GetBool("update_check", true))
         StartUpdateCheck(updates, updater, "stable", false);

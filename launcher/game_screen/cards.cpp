@@ -13,8 +13,6 @@ namespace cvf {
 using hub::dash::AchievementEntry;
 using hub::dash::ColorWithAlpha;
 
-static ImVec2 operator+(ImVec2 a, ImVec2 b) { return {a.x + b.x, a.y + b.y}; }
-
 void Ui::StatusCard(UiCard kind, const std::string& title, const std::string& text, float progress) {
     EndRows();
     const float s = scale, width = ImGui::GetContentRegionAvail().x, height = 76 * s;

@@ -12,9 +12,6 @@ namespace cvf {
 
 using hub::dash::ColorWithAlpha;
 
-static ImVec2 operator+(ImVec2 a, ImVec2 b) { return {a.x + b.x, a.y + b.y}; }
-static ImVec2 operator-(ImVec2 a, ImVec2 b) { return {a.x - b.x, a.y - b.y}; }
-
 // For tests of a game: it starts by itself after so many frames.
 static int AutoplayFrames() {
     const char* text = std::getenv("CVF_LAUNCHER_AUTOPLAY");

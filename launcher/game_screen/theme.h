@@ -8,6 +8,9 @@
 
 namespace cvf {
 
+inline ImVec2 operator+(ImVec2 a, ImVec2 b) { return {a.x + b.x, a.y + b.y}; }
+inline ImVec2 operator-(ImVec2 a, ImVec2 b) { return {a.x - b.x, a.y - b.y}; }
+
 struct UiTheme {
     ImVec4 window_bg, panel, control, control_hovered, control_active, popup_bg;
     ImVec4 accent, accent_hovered, accent_text; // of what is chosen, and of PLAY

@@ -57,9 +57,7 @@ static void ShowTask(const Ui& ui, Task& task, bool may_stop) {
 static void OfferRelease(Ui& ui, UpdatesState& state, const UpdaterConfig& config) {
     const Release release = *state.check.release;
     if (ui.AccentButton("Install version " + release.version, full_width))
-        InstallFoundRelease(state, [config](Task& task, const Release& found, InstallResult* result) {
-            return InstallRelease(task, config, found, result);
-        });
+        InstallFoundRelease(state, ReleaseInstaller(config));
     const bool has_page = release.page_url.starts_with("https://") || release.page_url.starts_with("http://");
     if (has_page && ImGui::Button("What's new", full_width)) OpenUrl(release.page_url);
 }

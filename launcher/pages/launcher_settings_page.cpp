@@ -53,11 +53,7 @@ static void DrawUpdateStep(App& app, Rows& rows) {
                       "Downloads the new launcher and puts it in place. Your games, saves and settings stay "
                       "as they are.",
                       "");
-        if (chosen)
-            InstallFoundRelease(
-                updates, [config = app.updater](Task& task, const Release& release, InstallResult* result) {
-                    return InstallRelease(task, config, release, result);
-                });
+        if (chosen) InstallFoundRelease(updates, ReleaseInstaller(app.updater));
     } else if (rows.Link("Check for updates", "Looks for a new version of the launcher now.", "")) {
         StartUpdateCheck(updates, app.updater, "stable", false);
     }

@@ -50,4 +50,10 @@ std::string InstallRelease(Task& task, const UpdaterConfig& config, const Releas
     return failure;
 }
 
+InstallBody ReleaseInstaller(const UpdaterConfig& config) {
+    return [config](Task& task, const Release& release, InstallResult* result) {
+        return InstallRelease(task, config, release, result);
+    };
+}
+
 } // namespace cvf

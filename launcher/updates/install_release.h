@@ -10,5 +10,6 @@ namespace cvf {
 // A task's body. `result` may be null.
 std::string InstallRelease(Task& task, const UpdaterConfig& config, const Release& release,
                            InstallResult* result);
+InstallBody ReleaseInstaller(const UpdaterConfig& config); // the same for InstallFoundRelease
 
 } // namespace cvf
