@@ -135,9 +135,7 @@ class BiosModuleWriter {
     std::string image_info() const {
         u32 sum = 0;
         for (const u32 word : words_of(image.bytes)) sum += word;
-        u8 digest[32];
-        sha256(image.bytes.data(), image.bytes.size(), digest);
-        const std::string sha = sha256_text(digest);
+        const std::string sha = sha256_of(image.bytes.data(), image.bytes.size());
         return format(
             "static const BiosImageInfo image_info = {{\n"
             "    .kernel_start = 0x{:X},\n    .kernel_end = 0x{:X},\n    .kernel_rom_offset = 0x{:X},\n"

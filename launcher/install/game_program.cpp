@@ -6,9 +6,7 @@
 #include "work/files.h"
 #include "work/game_folders.h"
 
-#include <algorithm>
-#include <fstream>
-#include <iterator>
+#include "base/file_content.h"
 
 namespace cvf::hub {
 
@@ -27,10 +25,7 @@ static UpdaterConfig FolderUpdates(const std::string& folder) {
     return updates;
 }
 
-static std::string ReadList(const std::string& folder) {
-    std::ifstream file(folder + "/" + list_name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
+static std::string ReadList(const std::string& folder) { return file_content(folder + "/" + list_name); }
 
 // A file of a list that was brought is known to be right: only its size is looked at again.
 static std::vector<std::string> MissingFiles(const std::string& folder, const FileList& list,

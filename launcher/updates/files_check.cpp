@@ -1,6 +1,7 @@
 #include "updates/files_check.h"
 
 #include "base/checksums.h"
+#include "base/file_content.h"
 #include "base/replace_file.h"
 #include "updates/install_archive.h"
 #include "updates/release_download.h"
@@ -10,27 +11,15 @@
 #include "work/files.h"
 #include "work/own_file.h"
 
-#include <fstream>
-#include <iterator>
-
 namespace cvf {
 
 namespace fs = std::filesystem;
 
 static const uint64_t hash_limit = 4 << 20; // of larger files the size is enough
 
-static std::string ReadBytes(const fs::path& path) {
-    std::error_code error;
-    if (!fs::is_regular_file(path, error)) return "";
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 // The digest of the list and the folder that was found whole.
 static std::string CheckStamp(const UpdaterConfig& config, const std::string& list) {
-    uint8_t digest[32];
-    sha256((const uint8_t*)list.data(), list.size(), digest);
-    return sha256_text(digest) + "\n" + config.install_dir + "\n";
+    return sha256_of(list.data(), list.size()) + "\n" + config.install_dir + "\n";
 }
 
 static void WriteFilesCheckStamp(const UpdaterConfig& config, const std::string& stamp) {
@@ -130,9 +119,9 @@ std::string CheckProgramFiles(Task& task, const UpdaterConfig& config, FilesChec
     if (result) *result = outcome;
     task.SetStatus("Checking the game's own files");
     if (!RunningAppImage().empty()) return ""; // one file, which holds all others
-    const std::string bytes = ReadBytes(fs::path(config.install_dir) / config.files_list);
+    const std::string bytes = file_content(fs::path(config.install_dir) / config.files_list);
     const std::string stamp = CheckStamp(config, bytes);
-    if (bytes.empty() || (!config.state_file.empty() && ReadBytes(config.state_file) == stamp)) return "";
+    if (bytes.empty() || (!config.state_file.empty() && file_content(config.state_file) == stamp)) return "";
     std::string error;
     const auto list = ParseFileList(bytes, &error);
     if (!list) {

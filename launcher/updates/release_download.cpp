@@ -5,10 +5,8 @@
 #include "work/files.h"
 
 #include "base/checksums.h"
+#include "base/file_content.h"
 #include "base/replace_file.h"
-
-#include <fstream>
-#include <iterator>
 
 namespace cvf {
 
@@ -27,12 +25,6 @@ std::string FindSha256InSums(const std::string& sums, const std::string& name) {
         if (line == name) return AsciiLower(digest);
     }
     return "";
-}
-
-static std::string Sha256Hex(const std::string& bytes) {
-    uint8_t digest[32];
-    sha256((const uint8_t*)bytes.data(), bytes.size(), digest);
-    return sha256_text(digest);
 }
 
 // A list of releases that came safely doesn't lead to files that anybody on the way can exchange.
@@ -60,9 +52,8 @@ static bool ReadEarlier(const std::filesystem::path& earlier, const Release& rel
     const long long size = earlier.empty() ? -1 : FileSize(earlier.string());
     if (size < 0 || (release.asset_size && release.asset_size != (uint64_t)size)) return false;
     if (sha256_of_file(earlier) != digest) return false;
-    std::ifstream file(earlier, std::ios::binary);
-    bytes->assign(std::istreambuf_iterator<char>(file), {});
-    return Sha256Hex(*bytes) == digest; // it may have changed meanwhile
+    *bytes = file_content(earlier);
+    return sha256_of(bytes->data(), bytes->size()) == digest; // it may have changed meanwhile
 }
 
 static std::string CheckDownload(const UpdaterConfig& config, const Release& release,
@@ -72,7 +63,7 @@ static std::string CheckDownload(const UpdaterConfig& config, const Release& rel
                    std::to_string(release.asset_size));
         return failed_check_text;
     }
-    if (Sha256Hex(bytes) == digest) return "";
+    if (sha256_of(bytes.data(), bytes.size()) == digest) return "";
     config.Log("the download's sha256 does not match SHA256SUMS.txt");
     return failed_check_text;
 }

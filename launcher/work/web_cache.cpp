@@ -3,21 +3,15 @@
 #include "work/download.h"
 #include "work/json.h"
 
+#include "base/file_content.h"
 #include "base/replace_file.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
 namespace cvf::hub {
-
-static std::string ReadCacheFile(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // A cache that can't be written only costs another download.
 static void SaveCacheFile(const std::filesystem::path& path, const std::string& bytes) {
@@ -30,7 +24,7 @@ static bool Decode(const std::string& bytes, Picture* out) {
     return DecodeImageRgba(bytes, &out->width, &out->height, &out->rgba);
 }
 
-bool ReadPicture(const std::string& path, Picture* out) { return Decode(ReadCacheFile(path), out); }
+bool ReadPicture(const std::string& path, Picture* out) { return Decode(file_content(path), out); }
 
 // Addresses may end in anything, so the file is named after what it holds.
 bool FetchPicture(const std::string& stem, const std::string& url, const WebAccess& web, Picture* out) {
@@ -70,7 +64,7 @@ static bool IsFresh(const std::string& path) {
 
 ProjectFacts FetchProject(const std::string& path, const std::string& url, const WebAccess& web) {
     ProjectFacts facts;
-    const bool known = ParseProject(ReadCacheFile(path), &facts);
+    const bool known = ParseProject(file_content(path), &facts);
     if (known && IsFresh(path)) return facts;
     std::string document;
     if (web.online && Download(url, document, web.stop).empty() && ParseProject(document, &facts))

@@ -119,6 +119,12 @@ std::string sha256_text(const u8 digest[32]) {
     return text;
 }
 
+std::string sha256_of(const void* bytes, u64 length) {
+    u8 digest[32];
+    sha256((const u8*)bytes, length, digest);
+    return sha256_text(digest);
+}
+
 std::string sha256_of_file(const std::filesystem::path& path) {
     std::ifstream file(path, std::ios::binary);
     Sha256Context context;
@@ -130,4 +136,10 @@ std::string sha256_of_file(const std::filesystem::path& path) {
     u8 digest[32];
     sha256_final(&context, digest);
     return sha256_text(digest);
+}
+
+u64 quick_hash(const void* bytes, u64 length) {
+    u64 hash = 0x14650FB0739D0383;
+    for (u64 i = 0; i < length; i++) hash = (hash ^ ((const u8*)bytes)[i]) * QUICK_HASH_PRIME;
+    return hash;
 }

@@ -84,9 +84,7 @@ static std::string fingerprint_toc(const DiscImage& image, u32 track_count) {
         toc += "t=" + std::to_string(track) + ",a=" + std::to_string(disc_track_is_audio(&image, track)) +
                ",start=" + std::to_string(disc_track_start(&image, track)) +
                ",pregap=" + std::to_string(disc_track_pregap_start(&image, track)) + "\n";
-    u8 digest[32];
-    sha256((const u8*)toc.data(), toc.size(), digest);
-    return sha256_text(digest);
+    return sha256_of(toc.data(), toc.size());
 }
 
 static int is_volume_descriptor(const u8* sector) { return !memcmp(sector, "\1CD001\1", 7); }

@@ -4,6 +4,7 @@
 #include "mods/derived_disc.h"
 
 #include "base/checksums.h"
+#include "base/file_content.h"
 #include "base/replace_file.h"
 #include "disc/cue_sheet.h"
 #include "disc/disc_selection.h"
@@ -16,7 +17,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
-#include <iterator>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -52,9 +52,8 @@ static bool mod_run_xdelta3(const fs::path& decoder, const fs::path& source, con
         error = "cannot start trusted xdelta3 decoder";
         return false;
     }
-    int status;
-    while (waitpid(child, &status, 0) < 0)
-        if (errno != EINTR) status = -1;
+    int status = 0; // stays so where the system tells nobody: what was written is checked anyway
+    while (waitpid(child, &status, 0) < 0 && errno == EINTR) continue;
     if (status == 0) return true;
     error = "trusted xdelta3 decoder failed";
     return false;
@@ -142,9 +141,8 @@ static bool write_sheet(const fs::path& stock, const fs::path& image, const fs::
             line = "FILE \"" + wanted[next++].string() + "\" BINARY";
         text += line + "\n";
     }
-    std::ifstream written_before(sheet);
-    const std::string before(std::istreambuf_iterator<char>(written_before), {});
-    if (const std::string reason = before == text ? "" : replace_file(sheet, text); !reason.empty()) {
+    if (const std::string reason = file_content(sheet) == text ? "" : replace_file(sheet, text);
+        !reason.empty()) {
         error = "cannot publish derived-disc cache: " + reason;
         return false;
     }

@@ -18,9 +18,7 @@ static constexpr size_t IMAGES_KEPT = 32;
 
 std::string executable_fingerprint(const fs::path& disc, std::string name) {
     const std::vector<u8> bytes = read_boot_executable(disc, name);
-    u8 digest[32];
-    sha256(bytes.data(), bytes.size(), digest);
-    return bytes.empty() ? std::string() : sha256_text(digest);
+    return bytes.empty() ? std::string() : sha256_of(bytes.data(), bytes.size());
 }
 
 static std::string complain(const char* what, const fs::path& path) {

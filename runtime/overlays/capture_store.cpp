@@ -1,5 +1,7 @@
 #include "overlays/capture_store.h"
 
+#include "base/checksums.h"
+#include "base/file_content.h"
 #include "base/replace_file.h"
 #include "bus/memory_bus.h"
 #include "processor/dispatch.h"
@@ -15,7 +17,6 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <fstream>
-#include <iterator>
 #include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -122,18 +123,7 @@ class Record {
     }
 };
 
-u64 text_hash(const std::string& text) {
-    u64 hash = 0x14650FB0739D0383;
-    for (const char c : text) hash = (hash ^ (u8)c) * 0x100000001B3;
-    return hash;
-}
-
 // Files. Everything is written beside its place, synced and moved there.
-
-std::string read_text(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 bool write_synced(const std::string& path, const std::string& text, int flags) {
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0644);
@@ -178,7 +168,7 @@ bool keep_in_history(const std::string& text, u64 hash, u64 sequence, std::strin
         const std::string path =
             n ? format("{}/{:016X}-{}.json", folder, hash, n) : format("{}/{:016X}.json", folder, hash);
         if (!access(path.c_str(), F_OK)) {
-            if (read_text(path) != text) continue;
+            if (file_content(path) != text) continue;
             *name = path;
             return true;
         }
@@ -346,7 +336,7 @@ void overlay_capture_history_init(bool on, const std::string& folder, const std:
 
 u64 overlay_capture_write_snapshot(const OverlaySnapshot& snapshot, const char* reason) {
     const std::string text = overlay_snapshot_text(snapshot);
-    const u64 hash = text_hash(text);
+    const u64 hash = quick_hash(text.data(), text.size());
     const std::lock_guard lock(store_lock);
     std::string name;
     const bool kept = keep_in_history(text, hash, snapshot.sequence, &name);

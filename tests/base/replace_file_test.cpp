@@ -1,3 +1,4 @@
+#include "base/file_content.h"
 #include "base/replace_file.h"
 #include "support/files.h"
 #include "support/temp_folder.h"
@@ -21,10 +22,21 @@ TEST(ReplaceFile, LeavesTheNewOrTheOldFileAndNothingElse) {
     EXPECT_TRUE(fs::exists(folder.path / alive));
 
     EXPECT_EQ(replace_file(path, "second"), "");
-    EXPECT_EQ(read_file(path), "second");
+    EXPECT_EQ(file_content(path), "second");
     fs::create_directories(folder.path / "taken/by a folder");
     EXPECT_NE(replace_file(folder.path / "taken", "third"), "");
     EXPECT_NE(replace_file(folder.path / "nowhere/card.mcd", "third"), "");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 4)
         << "the card, the folder and two that stay";
+}
+
+TEST(FileContent, IsEmptyForWhatCannotBeReadToItsEnd) {
+    const TempFolder folder;
+    const std::string bytes("\0\r\n\xFF", 4);
+    folder.write("whole", bytes);
+    folder.write("empty", "");
+    EXPECT_EQ(file_content(folder.path / "whole"), bytes);
+    for (const fs::path& path : {folder.path / "empty", folder.path / "missing", folder.path,
+                                 fs::path("/proc/self/mem")}) // which has no first byte
+        EXPECT_EQ(file_content(path), "") << path;
 }

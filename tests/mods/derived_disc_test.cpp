@@ -8,6 +8,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstring>
 
 struct DerivedDisc : testing::Test {
@@ -71,6 +72,13 @@ TEST_F(DerivedDisc, has_all_tracks) {
     plan.digest = "OTHER";
     EXPECT_EQ(build("Data of it.bin"), "");
     EXPECT_EQ(derived, mods / "cache/OTHER.bin");
+}
+
+// Some who start the program ignore the end of their children, and that is inherited.
+TEST_F(DerivedDisc, is_made_where_nobody_hears_how_the_decoder_ended) {
+    std::signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(build(), "");
+    std::signal(SIGCHLD, SIG_DFL);
 }
 
 TEST_F(DerivedDisc, leaves_nothing_behind_that_is_not_complete) {

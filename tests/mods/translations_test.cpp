@@ -1,5 +1,6 @@
 // Translation files, and what becomes of texts in a console's memory. Python's shift_jis codec is the judge
 // of letters.
+#include "base/checksums.h"
 #include "board/guest_memory.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
@@ -298,7 +299,7 @@ TEST_F(Translations, WhatTranslatorsSee) {
         return fmt::format(
             "{{\"hash\":\"{:016x}\",\"addr\":\"80020000\",\"pc\":\"80030000\",\"ra\":\"80031000\",\"len\":{},"
             "\"count\":{},\"term\":\"{}\",\"xl\":{},\"hex\":\"{}\"}}",
-            xlate_hash((const u8*)bytes.data(), bytes.size()), bytes.size(), count, end, known, hex(bytes));
+            quick_hash(bytes.data(), bytes.size()), bytes.size(), count, end, known, hex(bytes));
     };
     EXPECT_EQ(command("todo"), "[" + listed(unknown, "2", "ffff", "false") + "]");
     EXPECT_NE(command("all").find(listed(SOURCE, "1", "nul", "true")), std::string::npos);

@@ -1,6 +1,8 @@
 // The manifest's files that cover a part of the disc, its calls for code of this program, and the discs that
 // it derives. A payload is checked against its digest here, then dropped: whoever applies it reads it again.
 #include "mods/packages/manifest_reader.h"
+
+#include "base/checksums.h"
 #include "mods/packages/payload_files.h"
 #include "mods/packages/versions.h"
 
@@ -32,7 +34,7 @@ static void check_payload(ModOverlay& overlay) {
     bool read = read_file_bytes(overlay.file, payload, error);
     require(read, error);
     require(!payload.empty(), "overlay payload is empty");
-    require(sha256_hex(payload) == overlay.sha256, "overlay payload checksum failed");
+    require(sha256_of(payload.data(), payload.size()) == overlay.sha256, "overlay payload checksum failed");
     overlay.payload_size = payload.size();
     u64 last = (u64)overlay.offset + payload.size() - 1;
     require(last / (u64)sector_bytes(overlay.target) <= (u64)LAST_SECTOR,

@@ -1,8 +1,6 @@
 // Nothing outside the package's folder is ever read, and no pipe or device keeps the start waiting.
 #include "mods/packages/payload_files.h"
 
-#include "base/checksums.h"
-
 #include <algorithm>
 #include <fstream>
 
@@ -43,10 +41,4 @@ bool read_file_bytes(const fs::path& path, std::vector<u8>& bytes, std::string& 
     if (file.read((char*)bytes.data(), (std::streamsize)size)) return true;
     error = "cannot read " + path.string();
     return false;
-}
-
-std::string sha256_hex(const std::vector<u8>& bytes) {
-    u8 digest[32];
-    sha256(bytes.data(), bytes.size(), digest);
-    return sha256_text(digest);
 }

@@ -14,5 +14,3 @@ bool is_sha256_text(const std::string& text); // 64 lower-case digits
 
 // A regular file of up to 256 MiB.
 bool read_file_bytes(const std::filesystem::path& path, std::vector<u8>& bytes, std::string& error);
-
-std::string sha256_hex(const std::vector<u8>& bytes);

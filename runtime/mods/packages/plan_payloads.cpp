@@ -1,6 +1,8 @@
 // What a package brings along besides patches: files over the disc, code of this program, the player's own
 // files, and another disc made out of the player's.
 #include "mods/packages/payload_files.h"
+
+#include "base/checksums.h"
 #include "mods/packages/resolution.h"
 
 #include <fmt/format.h>
@@ -25,7 +27,8 @@ static void add_overlay(ModPlan& plan, const ModPackage& package, const ModOverl
                              package.id,     overlay.feature};
     std::string fault;
     if (read_file_bytes(overlay.file, entry.payload, fault) &&
-        (entry.payload.size() != overlay.payload_size || sha256_hex(entry.payload) != overlay.sha256))
+        (entry.payload.size() != overlay.payload_size ||
+         sha256_of(entry.payload.data(), entry.payload.size()) != overlay.sha256))
         fault = "overlay payload changed after installation";
     if (fault.empty())
         plan.disc_overlays.push_back(std::move(entry));

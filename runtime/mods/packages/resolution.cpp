@@ -1,6 +1,7 @@
 // From the player's selection to a plan.
 #include "mods/packages/resolution.h"
-#include "mods/packages/payload_files.h"
+
+#include "base/checksums.h"
 
 using VantrelV4::ModPackage;
 using VantrelV4::ModSelection;
@@ -81,7 +82,7 @@ ModPlan VantrelV4::ModPackageManager::resolve(const std::string& game_id,
     // What is made of a disc belongs to just that one.
     const std::string text =
         plan_text(plan, plan.derived_discs.empty() ? disc_fingerprint.known() : disc_fingerprint.ask());
-    plan.digest = sha256_hex({text.begin(), text.end()});
+    plan.digest = sha256_of(text.data(), text.size());
     plan.valid = true;
     return std::move(plan);
 }

@@ -47,7 +47,7 @@ struct MessageSeparator {
 };
 
 struct TranslationTables {
-    std::unordered_map<u64, TranslationEntry> entries; // by xlate_hash of the game's bytes
+    std::unordered_map<u64, TranslationEntry> entries; // by quick_hash of the game's bytes
     bool begins_text[256] = {};                        // whether one of them begins with this byte
     std::vector<InPlaceMessage> messages;
     std::vector<GlyphLabel> labels;
@@ -70,8 +70,6 @@ extern TranslationTables xlate_tables;
 extern std::map<u64, CaptureRecord> xlate_captured;
 extern std::atomic<bool> xlate_apply, xlate_capture;
 extern std::atomic<u64> xlate_calls, xlate_hits;
-
-u64 xlate_hash(const u8* bytes, size_t count);
 
 // Files that can't be read are left out with a line each. A language that is off keeps only the entries.
 TranslationTables read_translations(const std::filesystem::path& folder, const std::string& language);

@@ -1,5 +1,6 @@
 // Looks at what functions of the game receive. A known text is exchanged for its translation, which is put
 // into free stack memory; an unknown one may be noted for translators.
+#include "base/checksums.h"
 #include "base/environment.h"
 #include "base/host_services.h"
 #include "board/guest_memory.h"
@@ -168,7 +169,7 @@ bool is_top_of_function(u32 pc) {
 u32 look_at_text(const CpuContext* ctx, u32 pc, u32 address) {
     GameText text;
     if (is_copy(address) || !is_top_of_function(pc) || !text.read(address)) return address;
-    const u64 hash = xlate_hash(text.bytes.data(), text.length);
+    const u64 hash = quick_hash(text.bytes.data(), text.length);
     if (xlate_capture && is_worth_capturing(text, address)) capture(ctx, pc, address, text, hash);
     return xlate_apply ? exchange(ctx, address, text, hash) : address;
 }

@@ -1,0 +1,8 @@
+// Reads a file as a whole.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+// Empty when it can't be read to its end; never throws.
+std::string file_content(const std::filesystem::path& path);
