@@ -148,8 +148,7 @@ static std::vector<SettingRow> PortPicture() {
          TellDrawnSize},
         {"Graphics", Choice, "Render resolution",
          "Draws the game at a higher resolution for a sharper picture. Higher settings need a faster "
-         "graphics "
-         "card.",
+         "graphics card.",
          "resolution_scale", "1", "1=Original (720p),2=2x (1440p),3=3x (4K),4=4x,5=5x,6=6x", 0, 0, 0,
          HasRenderResolution},
         {"Graphics", Choice, "Anti aliasing", "Smooths jagged edges.", "swap_post_effect", "fxaa",

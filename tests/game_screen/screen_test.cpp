@@ -1,5 +1,6 @@
 // Keys and clicks on a screen with a few pages, and what comes of them.
 #include "game_screen/screen.h"
+#include "support/ui_context.h"
 
 #include <gtest/gtest.h>
 
@@ -15,6 +16,7 @@ struct CountingSettings : MemorySettings {
 };
 
 struct GameScreen : testing::Test {
+    const UiContext context;
     CountingSettings store;
     std::map<std::string, ImVec2> places; // the middle of what a page has drawn last
     std::function<void(Ui&)> rows = [](Ui&) {};
@@ -23,20 +25,12 @@ struct GameScreen : testing::Test {
 
     GameScreen() {
         unsetenv("CVF_LAUNCHER_AUTOPLAY");
-        ImGui::CreateContext();
         ImGuiIO& io = ImGui::GetIO();
-        io.DisplaySize = {1280, 720};
-        io.IniFilename = nullptr;
-        io.BackendFlags |= ImGuiBackendFlags_RendererHasTextures | ImGuiBackendFlags_HasGamepad;
+        io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
         io.ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
         io.ConfigInputTrickleEventQueue = false;
-        io.Fonts->AddFontDefault();
         config.store = &store;
         config.pages = {{"Home", "", [this](Ui& ui) { rows(ui); }}, {"Video", "", {}}, {"Sound", "", {}}};
-    }
-    ~GameScreen() override {
-        screen.reset();
-        ImGui::DestroyContext();
     }
 
     void Open() { screen = std::make_unique<LauncherScreen>(std::move(config)); }

@@ -2,6 +2,7 @@
 #include "game_screen/screen.h"
 #include "game_screen/updates_rows.h"
 #include "support/temp_folder.h"
+#include "support/ui_context.h"
 #include "support/web_server.h"
 #include "updates/release_download.h"
 
@@ -11,6 +12,7 @@
 using namespace cvf;
 
 struct UpdatesPage : testing::Test {
+    const UiContext context;
     TempFolder temp;
     MemorySettings store;
     UpdaterConfig config;
@@ -20,12 +22,6 @@ struct UpdatesPage : testing::Test {
     std::optional<LauncherScreen> screen;
 
     UpdatesPage() {
-        ImGui::CreateContext();
-        ImGuiIO& io = ImGui::GetIO();
-        io.DisplaySize = {1280, 720};
-        io.IniFilename = nullptr;
-        io.BackendFlags |= ImGuiBackendFlags_RendererHasTextures;
-        io.Fonts->AddFontDefault();
         config.current_version = "1.0-beta.1";
         config.repo = "maker/game";
         config.beta_repo = "maker/beta";
@@ -34,10 +30,6 @@ struct UpdatesPage : testing::Test {
         page.store = &store;
         page.pages = {{"Updates", "", [this](Ui& ui) { UpdatesRows(ui, state, config, options); }}};
         screen.emplace(page);
-    }
-    ~UpdatesPage() override {
-        screen.reset();
-        ImGui::DestroyContext();
     }
 
     void Frame() {

@@ -3,24 +3,15 @@
 
 #include "dash/input.h"
 #include "dash/rows.h"
+#include "support/ui_context.h"
 
 #include <functional>
 
 struct DrawnList {
+    const UiContext context;
     cvf::hub::dash::ListState state;
     bool left_pending = false;
     std::string selected_label;
-
-    DrawnList() {
-        ImGui::CreateContext();
-        ImGuiIO& io = ImGui::GetIO();
-        io.DisplaySize = {1280, 720};
-        io.IniFilename = nullptr;
-        io.BackendFlags |= ImGuiBackendFlags_RendererHasTextures;
-        io.Fonts->AddFontDefault();
-    }
-    ~DrawnList() { ImGui::DestroyContext(); }
-    DrawnList(const DrawnList&) = delete;
 
     // One frame with one press, or none; the list is 400 pixels high.
     void Frame(cvf::SettingsStore& store, const std::function<void(cvf::hub::dash::Rows&)>& add_rows,
