@@ -5,6 +5,7 @@
 #include "work/files.h"
 #include "work/game_folders.h"
 
+#include "base/file_content.h"
 #include "base/replace_file.h"
 #include "disc/cue_sheet.h"
 #include "disc/disc_image.h"
@@ -13,8 +14,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <vector>
 
 namespace cvf::hub {
@@ -62,11 +61,6 @@ static std::string NameOfCopy(const DiscCopy& copy, const CueFile& file) {
     return name;
 }
 
-static std::string ReadSheet(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
 static void ReplaceLine(std::string& text, size_t line, const std::string& content) {
     size_t start = 0;
     while (line--) start = text.find('\n', start) + 1;
@@ -78,7 +72,7 @@ static void ReplaceLine(std::string& text, size_t line, const std::string& conte
 static std::string PlanSheet(DiscCopy& copy, const std::string& path) {
     const CueSheet sheet = cue_parse(path);
     copy.cue_name = PlainName(path);
-    copy.cue_text = ReadSheet(path);
+    copy.cue_text = file_content(path);
     for (const CueFile& file : sheet.files) {
         if (FileSize(file.path.string()) < 0)
             return "The disc image is missing its track \"" + file.name + "\".";
