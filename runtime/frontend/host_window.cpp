@@ -26,6 +26,8 @@
 #include "reports/fatal_stop.h"
 #include "states/rewind.h"
 
+#include <dlfcn.h>
+
 #include <SDL3/SDL.h>
 
 #include <algorithm>
@@ -115,6 +117,15 @@ void follow_window_mode(SDL_Window* window) {
     if (!windowed_now && SDL_CursorVisible()) hidden = SDL_HideCursor();
 }
 
+// Xlib ends the program after any failed request, for instance one about a frame that the desktop has just
+// taken away from the window.
+static void outlive_x11_errors() {
+    using Handler = int (*)(void* display, void* event);
+    void* const library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD); // null where SDL draws otherwise
+    void* const function = library ? dlsym(library, "XSetErrorHandler") : nullptr;
+    if (function) ((Handler(*)(Handler))function)([](void*, void*) { return 0; });
+}
+
 static bool start_sdl() {
     SDL_SetHint("SDL_RENDER_SCALE_QUALITY", video.antialiasing ? "1" : "0");
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
@@ -122,9 +133,12 @@ static bool start_sdl() {
     SDL_SetHint(SDL_HINT_JOYSTICK_RAWINPUT, "0");
     SDL_SetHintWithPriority(SDL_HINT_JOYSTICK_ENHANCED_REPORTS, "1", SDL_HINT_OVERRIDE);
     SDL_SetHint(SDL_HINT_JOYSTICK_HIDAPI_XBOX, "1");
-    if (SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) return true;
-    fprintf(stderr, "SDL_Init failed: %s\n", SDL_GetError());
-    return false;
+    if (!SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) {
+        fprintf(stderr, "SDL_Init failed: %s\n", SDL_GetError());
+        return false;
+    }
+    outlive_x11_errors();
+    return true;
 }
 
 // The player's choice of display while there is such a one, else the primary.

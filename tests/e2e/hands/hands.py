@@ -252,7 +252,7 @@ def menus(display, renderer):
     game.leave_input_screen()
     game.until("strip", lambda picture: picture.shows_strip(), "key", "F8")
     while not game.picture().chosen_snapshot_shows_panels():
-        game.keys("key", "Left", "sleep", "0.1")
+        game.keys("key", "Left", "sleep", "0.4")  # the picture follows the key
     game.until("strip_walked", lambda picture: picture.chosen_snapshot_shows_panels())
     game.hold_until("rewound", lambda picture: picture.shows_panels(), 0, SOUTH)
     game.do("quit")
