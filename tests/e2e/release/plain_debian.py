@@ -26,6 +26,9 @@ mount --bind "$1" ".$2" && shift 2 && exec chroot . "$@"
 """
 
 
+OWN_FILES = ["unshare", "--mount"] + ["--map-root-user"] * (os.geteuid() != 0)
+
+
 def fail(text):
     sys.exit(f"plain_debian: {text}")
 
@@ -82,8 +85,7 @@ def lay_out_debian():
 def run(desktop, *words):
     environment = {"HOME": player, "TMPDIR": f"{player}/tmp", "PATH": "/usr/sbin:/usr/bin:/bin", "DISPLAY": desktop.server.name,
                    "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy"}
-    own_files = ["unshare", "--mount"] + ["--map-root-user"] * (os.geteuid() != 0)
-    return desktop.start([*own_files, "/bin/sh", "-c", ENTER, debian, home, player, f"{player}/Race.AppImage", *words],
+    return desktop.start([*OWN_FILES, "/bin/sh", "-c", ENTER, debian, home, player, f"{player}/Race.AppImage", *words],
                          env=environment, stdout=open(out / "log.txt", "a"), stderr=subprocess.STDOUT)
 
 
@@ -99,6 +101,9 @@ def is_colourful(desktop):
     return sum(max(sample) - min(sample) > 50 for sample in samples) > len(samples) / 3
 
 
+if subprocess.run([*OWN_FILES, "mount", "--bind", "/tmp", "/tmp"]).returncode:
+    print("this machine lets nobody have a view of the files of their own")
+    sys.exit(77)
 shutil.rmtree(out, ignore_errors=True)
 (home / "tmp").mkdir(parents=True)
 pack(runtime, home / "Race.AppImage", package / "bin", package)
