@@ -70,7 +70,8 @@ def play(display, name, state, **more):
 
 
 def pictures(run):
-    return [(run.folder / f"{shot}.png").read_bytes() for shot in ("title", "race")]
+    """Without the first rows, where the game's messages stand for as long as a clock on the wall says."""
+    return [picture(run.folder / f"{shot}.png")[2][40:] for shot in ("title", "race")]
 
 
 def bar(run):
