@@ -1,5 +1,5 @@
-// A display list through DMA against its words written to the GPU one by one, and how often the devices stop
-// for it.
+// A display list through DMA against its words written to the GPU one by one, and how often the devices
+// stop for it.
 #include "figures.h"
 
 #include "board/guest_memory.h"

@@ -1,5 +1,5 @@
-// Interpreted guest code: how much faster than the console, and how it compares with qemu on the same
-// program.
+// Interpreted guest code: how much faster than the console, and how it compares with qemu on
+// the same program.
 #include "bus/cycle_clock.h"
 #include "figures.h"
 #include "processor/interpreter.h"

@@ -35,17 +35,18 @@ static double triangle_seconds(bool one_a_batch) {
 
 // The game program's own count, from a race of some seconds.
 static void print_race() {
-    FILE* run = popen("cd " BUILD_FOLDER
-                      "/bin && PSX_RUNTIME_PERF_DIAG=1 SDL_VIDEO_DRIVER=offscreen SDL_AUDIO_DRIVER=dummy "
-                      "timeout 20 ./Pindle_Dashmire_Recompiled --disc " BUILD_FOLDER "/sample/sample.cue",
-                      "r");
+    FILE* run = popen(
+        "cd " BUILD_FOLDER
+        "/bin && PSX_RUNTIME_PERF_DIAG=1 SDL_VIDEO_DRIVER=offscreen SDL_AUDIO_DRIVER=dummy timeout 20 ./Pindle_Dashmire_Recompiled --disc " BUILD_FOLDER
+        "/sample/sample.cue",
+        "r");
     char line[300];
     while (run && fgets(line, sizeof line, run)) {
         double batches, alone, packs, readbacks;
-        if (sscanf(line,
-                   "vantrel: GL a frame: %lf batches, %lf of one blended primitive, %lf texture packs, %lf "
-                   "read-backs",
-                   &batches, &alone, &packs, &readbacks) != 4)
+        if (sscanf(
+                line,
+                "vantrel: GL a frame: %lf batches, %lf of one blended primitive, %lf texture packs, %lf read-backs",
+                &batches, &alone, &packs, &readbacks) != 4)
             continue;
         print_figure("opengl.race_batches", batches, "a frame");
         print_figure("opengl.race_blended_alone", alone, "a frame");

@@ -1,5 +1,5 @@
-// The sample game's race without a window, on one core: how much faster than the console, and what takes the
-// time.
+// The sample game's race without a window, on one core: how much faster than the console, and what
+// takes the time.
 #include "figures.h"
 #include "race_profile.h"
 

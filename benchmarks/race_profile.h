@@ -4,5 +4,5 @@
 
 #include "base/types.h"
 
-constexpr u32 FIRST_RACE_FRAME = 900; // the game plays by itself then
+constexpr u32 FIRST_RACE_FRAME = 900;               // the game plays by itself then
 constexpr const char* PROFILE_FILE = "profile.bin"; // u64 each

@@ -1,5 +1,5 @@
-// Saving must not make the game stutter, neither to memory cards nor for rewind. Both runs keep the console's
-// pace.
+// Saving must not make the game stutter, neither to memory cards nor for rewind. Both runs keep
+// the console's pace.
 #include "figures.h"
 #include "support/temp_folder.h"
 

@@ -114,6 +114,9 @@ own_library libarchive 3.7 trixie -DBUILD_SHARED_LIBS=OFF -DENABLE_{TEST,TAR,CPI
 need_library libsdl3 3.2 trixie -DSDL_TESTS=OFF -DSDL_EXAMPLES=OFF
 need_library libchdr 0.3 forky -DWITH_SYSTEM_ZLIB=ON -DWITH_SYSTEM_ZSTD=ON
 
+# Further work trees find in the compiler cache what the first one built.
+export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=true
+
 preset=${BUILD_PRESET:-default}
 case $preset in
   default) build_dir=build ;;

@@ -123,10 +123,10 @@ class BiosModuleWriter {
             format("static GeneratedFunction* const uncached_kernel_function = {};\n\n", uncached_function);
         out += "#include \"processor/recompiled/bios_dispatcher.h\"\n\n";
         const bool linked = options.binding == Binding::linked;
-        out += format("{}const GeneratedBiosModule {} = {{\n    &image_info, run_from, run_until,\n"
-                      "    kernel_functions, sizeof kernel_functions / sizeof kernel_functions[0],\n    "
-                      "patch_ranges, {}}};\n",
-                      linked ? "" : "static ", linked ? options.stem : "this_module", image.patched.size());
+        out += format(
+            "{}const GeneratedBiosModule {} = {{\n    &image_info, run_from, run_until,\n"
+            "    kernel_functions, sizeof kernel_functions / sizeof kernel_functions[0],\n    patch_ranges, {}}};\n",
+            linked ? "" : "static ", linked ? options.stem : "this_module", image.patched.size());
         out += linked ? "\n#include \"processor/recompiled/linked_module.h\"\n"
                       : "\n#include \"processor/recompiled/module_exports.h\"\n";
         return out;

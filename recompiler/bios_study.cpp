@@ -92,8 +92,8 @@ void add_called_functions(BiosImage& image) {
         if (const u32 pc = code.run_address(target)) image.entries.push_back(pc);
 }
 
-// Kernel code that no longer is what the image holds. A range never begins in a delay slot: nothing could go
-// on there.
+// Kernel code that no longer is what the image holds. A range never begins in a delay slot: nothing could
+// go on there.
 std::vector<AddressRange> rewritten_code(const BiosImage& image, const Discovery& found,
                                          const GuestCode& code) {
     constexpr u32 gap_max = 16;

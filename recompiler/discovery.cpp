@@ -345,8 +345,8 @@ class Finder {
         return taken;
     }
 
-    // An unrolled loop is entered anywhere in its middle: code up to the next function, every instruction a
-    // label.
+    // An unrolled loop is entered anywhere in its middle: code up to the next function, every
+    // instruction a label.
     bool take_computed_jumps() {
         const std::vector<u32> jumps = std::move(computed_jumps);
         computed_jumps.clear();

@@ -1,6 +1,6 @@
-// Finds the code in an image and divides it into functions: follows the control flow from known entries,
-// reads jump tables, and takes addresses built in registers or lying in data for entries when real code is
-// there.
+// Finds the code in an image and divides it into functions: follows the control flow from known
+// entries, reads jump tables, and takes addresses built in registers or lying in data for entries when
+// real code is there.
 #pragma once
 
 #include "guest_code.h"

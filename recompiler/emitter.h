@@ -1,5 +1,5 @@
-// Writes guest functions as C. One guest instruction is one line; what it calls stands in the headers of
-// runtime/processor/recompiled.
+// Writes guest functions as C. One guest instruction is one line; what it calls stands in the
+// headers of runtime/processor/recompiled.
 #pragma once
 
 #include "discovery.h"

@@ -134,14 +134,15 @@ void write_game_folder(const DiscGame& game, const std::filesystem::path& folder
     write_file(folder / "GAME.EXE", {(const char*)exe.data(), exe.size()});
     write_file(folder / ".gitignore", ""); // makes the folder the root of the description's paths
     write_file(folder / "seeds.txt", "");
-    write_file(folder / "game.toml",
-               format("# Written by the build from the disc.\n"
-                      "[runtime]\noverlay_cache = true\n\n"
-                      "[game]\nname = {}\nid = {}\nregion = {}\nexe = \"GAME.EXE\"\ndisc = {}\n"
-                      "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = "
-                      "\"801FFFF0\"\n\n"
-                      "[recompiler]\nseeds = \"seeds.txt\"\n\n[controller]\np1_device = \"auto\"\n",
-                      quoted(disc.stem().string()), quoted(identity.serial), quoted(identity.region),
-                      quoted(std::filesystem::absolute(disc).string()), header.load_address,
-                      header.initial_pc, header.code_size));
+    write_file(
+        folder / "game.toml",
+        format(
+            "# Written by the build from the disc.\n"
+            "[runtime]\noverlay_cache = true\n\n"
+            "[game]\nname = {}\nid = {}\nregion = {}\nexe = \"GAME.EXE\"\ndisc = {}\n"
+            "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = \"801FFFF0\"\n\n"
+            "[recompiler]\nseeds = \"seeds.txt\"\n\n[controller]\np1_device = \"auto\"\n",
+            quoted(disc.stem().string()), quoted(identity.serial), quoted(identity.region),
+            quoted(std::filesystem::absolute(disc).string()), header.load_address, header.initial_pc,
+            header.code_size));
 }

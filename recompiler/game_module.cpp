@@ -59,11 +59,11 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
     for (u32 address = first; address <= last; address += 4) cell(entries.count(address) ? ++number : 0);
     out += "\n};\n\n";
     constexpr u32 page = 0x800;
-    out += format("static const GameModule this_module = {{\n    game_entry_table, {}, game_code_ranges, {}, "
-                  "game_entry_index, {},\n"
-                  "    0x{:X}, 0x{:X}, 0x{:X}, game_range_checksums}};\n\n",
-                  entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first),
-                  physical(first) & ~(page - 1), (physical(segment.end()) + page - 1) & ~(page - 1));
+    out += format(
+        "static const GameModule this_module = {{\n    game_entry_table, {}, game_code_ranges, {}, game_entry_index, {},\n"
+        "    0x{:X}, 0x{:X}, 0x{:X}, game_range_checksums}};\n\n",
+        entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first), physical(first) & ~(page - 1),
+        (physical(segment.end()) + page - 1) & ~(page - 1));
     return out + "#include \"processor/recompiled/linked_game.h\"\n";
 }
 

@@ -2,10 +2,10 @@
 // up here and no bookkeeping at run time. Where something unusual shows, it goes on in the general form of
 // the same instruction (G_ labels), after handing over time and loads as they stand there.
 //
-// The cycles hold for loads from main RAM, which cast a shadow over the instructions behind them. A load from
-// the scratchpad casts none, and a line that has to be fetched ends it: what the instructions still in the
-// shadow cost then is charged at once, and `cut` stays set for whoever looks at the clock before they have
-// run.
+// The cycles hold for loads from main RAM, which cast a shadow over the instructions behind them. A load
+// from the scratchpad casts none, and a line that has to be fetched ends it: what the instructions still
+// in the shadow cost then is charged at once, and `cut` stays set for whoever looks at the clock before
+// they have run.
 #include "emitter.h"
 #include "emitter_text.h"
 

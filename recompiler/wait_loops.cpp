@@ -16,9 +16,9 @@ bool counts(const Instruction& i) {
 
 } // namespace
 
-// The loop from `start` to the slot of its branch, if it only looks, at most for a number of times. What a
-// round reads it has not left behind itself, so each one does the same as the last until somebody else
-// writes.
+// The loop from `start` to the slot of its branch, if it only looks, at most for a number of times.
+// What a round reads it has not left behind itself, so each one does the same as the last until
+// somebody else writes.
 Emitter::Wait Emitter::wait_loop(u32 start, u32 branch) const {
     u32 written = 0, carried = 0;
     Wait loop;

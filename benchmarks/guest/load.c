@@ -1,5 +1,5 @@
-// About a hundred million instructions of what games do: sorting, copying, multiplying, dividing, table
-// look-ups.
+// About a hundred million instructions of what games do: sorting, copying, multiplying,
+// dividing, table look-ups.
 #include "bare_program.h"
 
 enum { COUNT = 2000, SIZE = 24 };

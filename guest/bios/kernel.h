@@ -174,8 +174,8 @@ void enqueue_card_handler(int priority);
 
 extern u8 cards_started; /* by StartCARD2 */
 
-/* One sector moves per frame. `done` runs in the interrupt that ends the transfer. All return 0 when the slot is
-   busy, the sector doesn't exist, or nothing moves sectors yet. */
+/* One sector moves per frame. `done` runs in the interrupt that ends the transfer. All return 0 when the slot
+   is busy, the sector doesn't exist, or nothing moves sectors yet. */
 enum card_result { CARD_DONE, CARD_ABSENT, CARD_CHANGED, CARD_WRITE_FAILED, CARD_ERROR };
 typedef void (*card_callback)(int slot, enum card_result result);
 int start_card_read(int port, int sector, void* target, card_callback done);

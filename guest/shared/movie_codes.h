@@ -2,8 +2,8 @@
 #ifndef MOVIE_CODES_H
 #define MOVIE_CODES_H
 
-/* `frame` begins with the frame's own header. Answers the half-words written to `codes`: a multiple of 64, so that DMA
- * moves them in whole blocks, or 0 for a frame that isn't one. */
+/* `frame` begins with the frame's own header. Answers the half-words written to `codes`: a multiple of 64, so
+ * that DMA moves them in whole blocks, or 0 for a frame that isn't one. */
 int movie_unpack(const unsigned short* frame, int frame_halves, int blocks, unsigned short* codes, int room);
 
 #endif

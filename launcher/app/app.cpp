@@ -273,8 +273,7 @@ void App::Play(int index) {
     OpenGamePage(index);
     dash::Confirm2(
         "Update the game?",
-        "The launcher has another version of the game program than the one that is installed. Your saves and "
-        "settings stay.",
+        "The launcher has another version of the game program than the one that is installed. Your saves and settings stay.",
         "Update and play", [this, index] { UpdateAndPlay(index); }, "Play without updating",
         [this, index] { PlayWithNote(index); });
 }
@@ -286,9 +285,7 @@ void App::PlayWithNote(int index) {
     }
     dash::Confirm2(
         "Coming back here",
-        "To come back to the launcher while you play, hold Back and Start together on the controller for a "
-        "second, or "
-        "hold Esc on the keyboard.",
+        "To come back to the launcher while you play, hold Back and Start together on the controller for a second, or hold Esc on the keyboard.",
         "Play", [this, index] { Launch(index); }, "Play, and don't show this again",
         [this, index] {
             settings->SetBool("return_note_seen", true);

@@ -1,6 +1,6 @@
-// The launcher's pictures: its header, and for each game a tile, a wide picture and a logo. Those that the
-// catalogue has an address for are fetched once and kept; the others come with the launcher. A thread reads
-// them.
+// The launcher's pictures: its header, and for each game a tile, a wide picture and a logo. Those that
+// the catalogue has an address for are fetched once and kept; the others come with the launcher. A
+// thread reads them.
 #pragma once
 
 #include "app/picture_queue.h"

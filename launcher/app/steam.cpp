@@ -26,11 +26,11 @@ void App::SteamPressed() {
     if (steam.in_library) return OpenSteamLibrary();
     if (!steam.found) return dash::ShowMessage(steam_missing, true);
     const bool running = IsSteamRunning();
-    std::string text = "Adds the collection to your Steam library as a non Steam game, with its artwork, so "
-                       "you can start it from Steam, Big Picture or a Steam Deck.";
+    std::string text =
+        "Adds the collection to your Steam library as a non Steam game, with its artwork, so you can start it from Steam, Big Picture or a Steam Deck.";
     if (running)
-        text += "\n\nSteam reads its list of games only when it starts, so it closes for a moment and opens "
-                "again afterwards.";
+        text +=
+            "\n\nSteam reads its list of games only when it starts, so it closes for a moment and opens again afterwards.";
     dash::Confirm("Add to Steam?", text, running ? "Close Steam and add" : "Add to Steam",
                   [this] { StartAddToSteam(); });
 }
@@ -43,9 +43,9 @@ void App::StartAddToSteam() {
 static std::string DescribeAdded(int pictures) {
     if (pictures >= 5) return "The collection is in your Steam library, with its artwork.";
     if (pictures <= 0) return "The collection is in your Steam library, but its artwork didn't download.";
-    return fmt::format("The collection is in your Steam library, with {} of its 5 artwork pictures; the "
-                       "others didn't download.",
-                       pictures);
+    return fmt::format(
+        "The collection is in your Steam library, with {} of its 5 artwork pictures; the others didn't download.",
+        pictures);
 }
 
 void App::PollSteam() {

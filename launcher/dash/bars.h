@@ -11,8 +11,8 @@ namespace cvf::hub::dash {
 bool TopBar(const std::vector<std::string>& crumbs, bool settings_gear); // true when the gear was clicked
 std::string ClockText();
 
-// A shoulder button without a label stands as a pair with the hint after it. Clicking a hint presses its
-// button.
+// A shoulder button without a label stands as a pair with the hint after it. Clicking a hint
+// presses its button.
 struct Hint {
     NavAction action;
     std::string label;

@@ -25,8 +25,8 @@ void DrawText(ImFont* font, ImU32 color, std::string_view text, ImVec2 position,
 ImVec2 TextSize(ImFont* font, std::string_view text, float size, float wrap = 0); // pixels
 void DrawTextRight(ImFont* font, ImU32 color, std::string_view text, float size, ImVec2 right_top);
 
-// Pictures are cropped to cover what they are drawn on; the anchor, 0 left to 1 right, says what of a wide
-// one stays.
+// Pictures are cropped to cover what they are drawn on; the anchor, 0 left to 1 right, says what of a
+// wide one stays.
 void DrawImageCover(const TextureRef& picture, ImVec2 min, ImVec2 max, float alpha, float anchor,
                     float radius);
 void DrawPageImage(const TextureRef& picture, float alpha, float anchor);

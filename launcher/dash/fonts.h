@@ -1,5 +1,5 @@
-// The launcher's letters: Noto Sans from its own package or the system, else DejaVu Sans, else ImGui's
-// built-in font.
+// The launcher's letters: Noto Sans from its own package or the system, else DejaVu Sans, else
+// ImGui's built-in font.
 #pragma once
 
 #include <imgui.h>

@@ -1,5 +1,5 @@
-// Short sounds that answer the player. They are computed when the launcher starts, on a thread, and mixed by
-// SDL's.
+// Short sounds that answer the player. They are computed when the launcher starts, on a thread, and
+// mixed by SDL's.
 #pragma once
 
 namespace cvf::hub {

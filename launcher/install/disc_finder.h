@@ -1,5 +1,5 @@
-// Finds the disc images of the catalogue's games in the player's folders. Images are opened and known by
-// their serial.
+// Finds the disc images of the catalogue's games in the player's folders. Images are opened and known
+// by their serial.
 #pragma once
 
 #include "install/folder_search.h"

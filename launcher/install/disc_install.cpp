@@ -113,8 +113,7 @@ static std::string PlanCopy(DiscCopy& copy, const GameInfo& game, const std::str
     }
     copy.serial = ReadDiscSerial(image);
     if (copy.serial.empty())
-        return "That is not a PlayStation disc image, or its tracks are missing. Choose the .cue file of "
-               "your " +
+        return "That is not a PlayStation disc image, or its tracks are missing. Choose the .cue file of your " +
                title + " disc image, with its .bin beside it.";
     if (!game.FindDiscVariant(copy.serial))
         return "That is " + DescribeDisc(copy.serial) + ", not " + title + ". Choose your " + title +

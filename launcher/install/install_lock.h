@@ -1,5 +1,5 @@
-// Held while a launcher writes into a game's folder: two may run at once. The file lies beside the installed
-// disc.
+// Held while a launcher writes into a game's folder: two may run at once. The file lies beside
+// the installed disc.
 #pragma once
 
 #include <fcntl.h>

@@ -13,8 +13,8 @@ namespace cvf::hub {
 
 namespace fs = std::filesystem;
 
-// All in a folder but the kept entries, and the folder itself if nothing is left. False when something can't
-// be removed.
+// All in a folder but the kept entries, and the folder itself if nothing is left. False when something
+// can't be removed.
 static bool RemoveAllBut(const fs::path& folder, const std::set<std::string>& kept) {
     std::error_code error;
     std::vector<fs::path> entries;

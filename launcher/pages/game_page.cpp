@@ -1,5 +1,5 @@
-// The page of one game: play it, or go to all that belongs to it. Two rows of items, buttons above and panels
-// below.
+// The page of one game: play it, or go to all that belongs to it. Two rows of items, buttons above
+// and panels below.
 #include "pages/other_games.h"
 #include "pages/pages.h"
 

@@ -94,10 +94,11 @@ static void DrawUpdates(App& app, int index, Rows& rows) {
 }
 
 static void DescribeDiscs(const GameInfo& game, const DiscVariant* installed, Rows& rows) {
-    rows.Note(game.title +
-                  std::string(" for PC, made by static recompilation of the PlayStation game with vantrel. "
-                              "You need your own disc."),
-              false);
+    rows.Note(
+        game.title +
+            std::string(
+                " for PC, made by static recompilation of the PlayStation game with vantrel. You need your own disc."),
+        false);
     rows.Info("Game", game.title);
     rows.Info("Installed disc",
               installed ? installed->region + std::string(" (") + installed->serial + ")" : "None yet");

@@ -6,8 +6,7 @@
 namespace cvf::hub {
 
 static std::string Explanation(const GameInfo& game) {
-    return "This recompilation plays the original PlayStation game, so it needs a disc image (.cue and .bin) "
-           "that you made from your own " +
+    return "This recompilation plays the original PlayStation game, so it needs a disc image (.cue and .bin) that you made from your own " +
            std::string(game.title) + " disc (" + game.Regions() +
            "). It is copied into the game's folder. Nothing from the game comes with the launcher.";
 }
@@ -19,8 +18,7 @@ static std::string ChooserTitle(const GameInfo& game) {
 static SupportedCard Card(const GameInfo& game) {
     SupportedCard card = {
         game.variants.size() == 1 ? "Supported disc" : "Supported discs",
-        "Make the image (.cue and .bin) from your own disc. Another good dump of a supported "
-        "disc works too, as only its serial is checked.",
+        "Make the image (.cue and .bin) from your own disc. Another good dump of a supported disc works too, as only its serial is checked.",
         {{"Game", game.title}}};
     const auto add = [&](const std::string& label, const std::string& value) {
         if (!value.empty()) card.rows.push_back({label, value});

@@ -101,8 +101,8 @@ static void DrawProgress(Rows& rows, Task& task, bool installs) {
     if (cancelled && ImGui::GetTime() > chosen_at + double_press) task.cancel = true;
 }
 
-// Finds come in above the rows that the player may be on. The first one gets the focus if it still stands on
-// top.
+// Finds come in above the rows that the player may be on. The first one gets the focus if it still
+// stands on top.
 static void KeepChosenRow(int finds) {
     static int before = 0;
     if (list.selected > 0 && list.selected >= before) list.selected += finds - before;

@@ -48,11 +48,10 @@ static void DrawUpdateStep(App& app, Rows& rows) {
     } else if (updates.installed) {
         if (rows.Link("Restart now", "Starts the new version of the launcher.", "")) app.Restart();
     } else if (updates.UpdateAvailable()) {
-        const bool chosen =
-            rows.Link("Install version " + updates.check.release->version,
-                      "Downloads the new launcher and puts it in place. Your games, saves and settings stay "
-                      "as they are.",
-                      "");
+        const bool chosen = rows.Link(
+            "Install version " + updates.check.release->version,
+            "Downloads the new launcher and puts it in place. Your games, saves and settings stay as they are.",
+            "");
         if (chosen) InstallFoundRelease(updates, ReleaseInstaller(app.updater));
     } else if (rows.Link("Check for updates", "Looks for a new version of the launcher now.", "")) {
         StartUpdateCheck(updates, app.updater, "stable", false);

@@ -41,8 +41,7 @@ const std::vector<SettingRow>& PlayStationSettings() {
          "Borderless fills the screen at your desktop resolution. Alt+Enter switches while you play.",
          "window_mode", "borderless", "windowed=Windowed,borderless=Borderless,fullscreen=Exclusive"},
         {"Display", Choice, "Resolution",
-         "The size the game is drawn at and shown, and the size of its window when windowed. Higher sizes "
-         "look sharper and need a faster graphics card.",
+         "The size the game is drawn at and shown, and the size of its window when windowed. Higher sizes look sharper and need a faster graphics card.",
          "resolution", "screen", "screen=Your screen,720=720p,1080=1080p,1440=1440p,2160=4K"},
         {"Display", Choice, "Monitor", "Which screen the game opens on.", "monitor", "0",
          "0=Main,1=Second,2=Third,3=Fourth"},
@@ -51,18 +50,15 @@ const std::vector<SettingRow>& PlayStationSettings() {
          "off=Off,on=On,adaptive=Adaptive"},
         {.section = "Display", .kind = Drawn, .draw = DrawModOptions},
         {"Display", Toggle, "Widescreen movies",
-         "The game's movies are made in 4:3. On zooms them to fill the 16:9 screen, trimming a little from "
-         "the top and bottom. Off shows them in 4:3 with black bars at the sides.",
+         "The game's movies are made in 4:3. On zooms them to fill the 16:9 screen, trimming a little from the top and bottom. Off shows them in 4:3 with black bars at the sides.",
          "fmv_fill", "on", "", 0, 0, 0, WidescreenOn},
         {"Display", Toggle, "Fill the screen",
-         "Off keeps the picture's shape, with black bars where the screen is wider. On stretches it to fill "
-         "the screen.",
+         "Off keeps the picture's shape, with black bars where the screen is wider. On stretches it to fill the screen.",
          "stretch", "off"},
         {"Display", Toggle, "Frame rate counter",
          "Shows the frame rate in the top left corner while you play.", "fps_counter", "off"},
         {"Graphics", Choice, "Upscaler",
-         "Draws the game smaller and scales it up to the resolution sharply. Off draws at the resolution "
-         "chosen under Display.",
+         "Draws the game smaller and scales it up to the resolution sharply. Off draws at the resolution chosen under Display.",
          "upscaler", "off", "off=Off,fsr=Edge upscaler,nis=Sharp upscaler"},
         {"Graphics", Choice, "Upscaler mode",
          "Quality draws closest to the resolution, Performance draws smaller for speed.", "upscaler_mode",
@@ -89,8 +85,7 @@ const std::vector<SettingRow>& PlayStationSettings() {
          "Automatic uses a controller as soon as one is switched on, even after the game has started.",
          "p1_input", "auto", "auto=Automatic,keyboard=Keyboard"},
         {"Controller", Choice, "Player 2",
-         "For two player games. Automatic uses a second controller, or the keyboard when player 1 has a "
-         "controller. It counts the controllers that are on when you press Play.",
+         "For two player games. Automatic uses a second controller, or the keyboard when player 1 has a controller. It counts the controllers that are on when you press Play.",
          "p2_input", "auto", "auto=Automatic,controller=Controller,keyboard=Keyboard,none=Off"},
         {.section = "Controller", .kind = Drawn, .label = "Connected controllers", .draw = DrawControllers},
         {"Controller", Percent, "Vibration", "How strongly the controller rumbles. 0% switches it off.",
@@ -100,8 +95,7 @@ const std::vector<SettingRow>& PlayStationSettings() {
          "", 0, 50, 1},
         {"Audio", Percent, "Volume", "The game's overall volume.", "volume", "100"},
         {"Audio", Choice, "Sound delay",
-         "How much sound is buffered ahead. Low lines sound up best with the picture; Safe rides out "
-         "stutters on slow or busy PCs without crackling.",
+         "How much sound is buffered ahead. Low lines sound up best with the picture; Safe rides out stutters on slow or busy PCs without crackling.",
          "audio_latency", "low", "low=Low,normal=Normal,safe=Safe"},
         {"Audio", Toggle, "High quality audio",
          "Smoother resampling of the PlayStation's sound chip, for a little more CPU.", "spu_hq", "off"},

@@ -41,8 +41,8 @@ static bool InUse(const fs::path& save) {
     return locked;
 }
 
-// While it is held, no game runs and none starts. The file is empty then, so that launchers see no game in
-// it.
+// While it is held, no game runs and none starts. The file is empty then, so that launchers see no
+// game in it.
 class NoGameRuns {
   public:
     explicit NoGameRuns(const GameInfo& game)

@@ -1,6 +1,6 @@
 // Copies of a game's saves, as zip files in a folder of their own. Whatever changes the saves makes one
-// first, and keeps games from starting meanwhile. The game's settings and its cache lie beside the saves and
-// are none.
+// first, and keeps games from starting meanwhile. The game's settings and its cache lie beside the saves
+// and are none.
 #pragma once
 
 #include "work/hub.h"

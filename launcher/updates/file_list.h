@@ -1,6 +1,6 @@
-// An update's lists of files: what belongs to a version, with size and digest, and how a folder compares with
-// that. Paths are relative, with "/" between folders; letter case of a to z doesn't count when they are
-// compared.
+// An update's lists of files: what belongs to a version, with size and digest, and how a folder
+// compares with that. Paths are relative, with "/" between folders; letter case of a to z doesn't count
+// when they are compared.
 #pragma once
 
 #include <cstdint>

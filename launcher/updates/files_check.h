@@ -6,8 +6,8 @@
 
 namespace cvf {
 
-// A task's body; `result` may be null. A folder that was found whole is looked at again only when its list
-// has changed.
+// A task's body; `result` may be null. A folder that was found whole is looked at again only when its
+// list has changed.
 std::string CheckProgramFiles(Task& task, const UpdaterConfig& config, FilesCheckResult* result);
 
 // Not while an update is installed into the same folder.

@@ -48,8 +48,7 @@ std::string InstallFailureText(const InstallFilesResult& result) {
         return "The download did not pass its check, so nothing was changed. Try again later.";
     case InstallFilesStatus::InUse:
         return result.path +
-               " is in use by another program, so the update was undone and nothing was changed. Close "
-               "that program and try again.";
+               " is in use by another program, so the update was undone and nothing was changed. Close that program and try again.";
     default:
         return "Could not write the update into the game folder, so nothing was changed. Is it read only?";
     }

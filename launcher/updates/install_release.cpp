@@ -17,8 +17,7 @@ static std::string InstallAppImage(Task& task, const UpdaterConfig& config, cons
     const fs::path image =
         running.empty() ? running : fs::canonical(running, error); // it may have been moved
     if (image.empty())
-        return "This copy is not running as an AppImage, so it cannot update itself. Download the new "
-               "version from the release page.";
+        return "This copy is not running as an AppImage, so it cannot update itself. Download the new version from the release page.";
     std::string bytes;
     const std::string failure = DownloadReleaseAsset(task, config, release, {}, &bytes);
     if (!failure.empty()) return failure;

@@ -1,5 +1,5 @@
-// Brings a release that was found into place: the AppImage that runs is replaced, an archive updates its
-// folder.
+// Brings a release that was found into place: the AppImage that runs is replaced, an archive
+// updates its folder.
 #pragma once
 
 #include "updates/self_update.h"

@@ -1,5 +1,5 @@
-// An update installs its list of files last. While the list's staged copy still waits, the update isn't in
-// place.
+// An update installs its list of files last. While the list's staged copy still waits, the update
+// isn't in place.
 #include "updates/install_archive.h"
 
 namespace cvf {

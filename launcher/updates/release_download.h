@@ -14,8 +14,8 @@ inline constexpr char failed_check_text[] =
 std::string DownloadReleaseAsset(Task& task, const UpdaterConfig& config, const Release& release,
                                  const std::filesystem::path& earlier, std::string* bytes);
 
-// The same for an archive, which then lies in the work folder; what an earlier try has left there is used
-// again.
+// The same for an archive, which then lies in the work folder; what an earlier try has left there
+// is used again.
 std::string DownloadUpdateArchive(Task& task, const UpdaterConfig& config, const Release& release,
                                   std::filesystem::path* archive);
 

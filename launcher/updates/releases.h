@@ -1,5 +1,5 @@
-// Finds the release that an update would install: asks the server for the list of releases, reads it and
-// compares versions.
+// Finds the release that an update would install: asks the server for the list of releases, reads it
+// and compares versions.
 #pragma once
 
 #include "updates/self_update.h"

@@ -1,6 +1,6 @@
-// The launcher's own update: what a check has found is installed by itself once, and the launcher starts anew
-// when nothing would be cut off by that. How releases are found, installed and started is brought from
-// outside.
+// The launcher's own update: what a check has found is installed by itself once, and the launcher
+// starts anew when nothing would be cut off by that. How releases are found, installed and started is
+// brought from outside.
 #pragma once
 
 #include "settings/settings_store.h"

@@ -21,8 +21,8 @@ std::optional<std::string> OpenFolderDialog(const std::string& title);
 void OpenFolder(const std::string& path);
 bool OpenUrl(const std::string& address);
 
-// The first line that a program prints. `ran` tells whether it gave an answer at all (status 0, or 1 for
-// "cancelled").
+// The first line that a program prints. `ran` tells whether it gave an answer at all (status 0, or
+// 1 for "cancelled").
 std::string RunCommandLine(const std::vector<std::string>& arguments, bool* ran);
 
 } // namespace cvf

@@ -1,5 +1,5 @@
-// Where everything of the launcher and its games lies on the disk, and what is installed there. Nothing is
-// created here.
+// Where everything of the launcher and its games lies on the disk, and what is installed there. Nothing
+// is created here.
 #pragma once
 
 #include "work/hub.h"

@@ -1,6 +1,6 @@
-// The hub definition: all that makes this launcher the one of this product. It is set once at the start and
-// only read afterwards, from any thread. Texts that are pointers live for the whole run and are never null
-// unless said.
+// The hub definition: all that makes this launcher the one of this product. It is set once at the start
+// and only read afterwards, from any thread. Texts that are pointers live for the whole run and are never
+// null unless said.
 #pragma once
 
 #include <array>
@@ -13,8 +13,8 @@ namespace cvf::hub {
 
 enum GameKind : int32_t { Xbox360Disc, Xbox360Package, PlayStationDisc };
 
-// One accepted disc. Size and digests are of the track with the tested dump's data, these as upper-case
-// hexadecimal digits.
+// One accepted disc. Size and digests are of the track with the tested dump's data, these as
+// upper-case hexadecimal digits.
 struct DiscVariant {
     const char* serial;
     const char* region; // "USA"
@@ -26,8 +26,8 @@ struct DiscVariant {
     const char* crc32;
 };
 
-// A mod's feature that stands among the game's settings: a switch, or a choice between
-// "value=label,value=label".
+// A mod's feature that stands among the game's settings: a switch, or a
+// choice between "value=label,value=label".
 struct GameOption {
     const char* section;
     const char* label;
@@ -40,8 +40,8 @@ struct GameOption {
     bool is_toggle;
 };
 
-// One row of the catalogue. What describes a tested source is for ports of the Xbox 360; discs have their
-// variants.
+// One row of the catalogue. What describes a tested source is for ports of the Xbox 360; discs
+// have their variants.
 struct GameInfo {
     const char* id; // names the game's folders
     const char* title;

@@ -50,8 +50,8 @@ static void AppendUtf8(uint32_t code, std::string* out) {
     for (int i = more - 1; i >= 0; i--) *out += (char)(0x80 | (code >> 6 * i & 0x3F));
 }
 
-// What follows a backslash and a "u". A pair of surrogates is one code point; half a pair is written as it
-// is.
+// What follows a backslash and a "u". A pair of surrogates is one code point; half a pair is written
+// as it is.
 static bool ParseCodePoint(JsonCursor& cursor, std::string* out) {
     uint32_t code, low;
     if (!ParseHex4(cursor, &code)) return false;

@@ -20,14 +20,10 @@ static const std::vector<GameOption> game_options = {
      "16:9 with the wider view of the track. Menus and loading screens keep their 4:3 picture.", "pindle.pc",
      "widescreen", "", "", "true", true},
     {"Display", "Frame rate",
-     "The game races at 30 FPS (25 on a Europe disc). 60 FPS (50) is smoother and plays at the same speed; "
-     "it needs a "
-     "faster CPU.",
+     "The game races at 30 FPS (25 on a Europe disc). 60 FPS (50) is smoother and plays at the same speed; it needs a faster CPU.",
      "pindle.pc", "frame-rate", "rate", "original=Original (30 FPS),60=60 FPS", "original", false},
     {"Display", "Draw distance",
-     "How far ahead the track and karts are drawn. Far and Farther show more of the track ahead and at the "
-     "sides, and "
-     "need a little more from your PC.",
+     "How far ahead the track and karts are drawn. Far and Farther show more of the track ahead and at the sides, and need a little more from your PC.",
      "pindle.pc", "draw-distance", "distance", "original=Original,far=Far (1.5x),farther=Farther (2x)", "far",
      false},
 };
@@ -57,8 +53,7 @@ HubInfo PindleDashmire(std::vector<DiscVariant> discs) {
     hub.version = PROGRAM_VERSION;
     hub.tagline = "Pindle and Dashmire, racing natively on PC";
     hub.description =
-        "Pindle Dashmire for PC, recompiled from the PlayStation game into a native program with "
-        "vantrel. It plays from your own " +
+        "Pindle Dashmire for PC, recompiled from the PlayStation game into a native program with vantrel. It plays from your own " +
         hub.region_text + " disc: no game data is included.";
     hub.platform = "PlayStation";
     hub.release_repo = RELEASE_REPOSITORY;

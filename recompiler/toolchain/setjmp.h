@@ -1,5 +1,5 @@
-// For the bundled compiler on machines without the C library's headers. Generated code only passes such
-// buffers by.
+// For the bundled compiler on machines without the C library's headers. Generated code only passes
+// such buffers by.
 #pragma once
 
 typedef struct {

@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <string>
 
-// The folder of the executable; for an AppImage, whose own files lie in a read-only mount, that of the
-// AppImage.
+// The folder of the executable; for an AppImage, whose own files lie in a read-only mount, that
+// of the AppImage.
 std::filesystem::path executable_dir(const char* program_path);
 
 bool path_exists(const std::filesystem::path& path); // anything of that name; an error counts as no

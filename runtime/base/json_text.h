@@ -1,5 +1,5 @@
-// JSON in a caller's buffer. A piece that doesn't fit is left out whole, so that the text stays valid at any
-// size.
+// JSON in a caller's buffer. A piece that doesn't fit is left out whole, so that the text stays valid
+// at any size.
 #pragma once
 
 #include <string>

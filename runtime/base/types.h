@@ -1,5 +1,5 @@
-// Short names of the fixed-width integers, and the linkage that compiled modules (C) and the program (C++)
-// share.
+// Short names of the fixed-width integers, and the linkage that compiled modules (C) and the
+// program (C++) share.
 #pragma once
 
 #include <stdint.h>

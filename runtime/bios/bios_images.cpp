@@ -1,5 +1,5 @@
-// Names are matched by what follows their last '-', so SCPH-1001.BIN, scph-1001.rom and 1001.bin are one
-// image.
+// Names are matched by what follows their last '-', so SCPH-1001.BIN, scph-1001.rom and 1001.bin
+// are one image.
 #include "bios/bios_images.h"
 
 #include "base/checksums.h"

@@ -1,5 +1,5 @@
-// From the BIOS path that the player gave to an existing file, and from a file to the backend that can run
-// it.
+// From the BIOS path that the player gave to an existing file, and from a file to the backend that
+// can run it.
 #pragma once
 
 #include "bios/bios_modules.h"

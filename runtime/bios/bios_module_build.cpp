@@ -121,8 +121,8 @@ std::string shell_quoted(const std::string& text) {
     return quoted + "'";
 }
 
-// Runs a program without a shell and copies what it prints. Its exit status; -1 when it did not start or was
-// killed.
+// Runs a program without a shell and copies what it prints. Its exit status; -1 when it did not start
+// or was killed.
 static int run_command_echo(const std::vector<std::string>& command) {
     int output[2];
     if (pipe2(output, O_CLOEXEC) != 0) return -1;
@@ -204,8 +204,8 @@ static const BiosModuleHostTable* host_table() {
     return &table;
 }
 
-// The dynamic loader maps a file without asking whether all of it is there; a cut one would end the program
-// later.
+// The dynamic loader maps a file without asking whether all of it is there; a cut one would end
+// the program later.
 static bool library_whole(const fs::path& path) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     const u64 size = file ? (u64)file.tellg() : 0;

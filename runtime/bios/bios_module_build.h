@@ -1,6 +1,6 @@
-// Native BIOS modules: built once from the player's own image by the toolchain beside the program, kept in a
-// cache, loaded as shared libraries. Nothing of a module is trusted before it has been checked against the
-// image.
+// Native BIOS modules: built once from the player's own image by the toolchain beside the program, kept
+// in a cache, loaded as shared libraries. Nothing of a module is trusted before it has been checked
+// against the image.
 #pragma once
 
 #include "bios/bios_modules.h"

@@ -69,9 +69,9 @@ bool activate_bios(const BiosSelection& selection) {
     if (!bios_module_cached(selection.path, executable_folder))
         show_message_string(
             "Preparing your BIOS",
-            fmt::format("{} is not part of this build, so it will be compiled from your own image now. "
-                        "This happens once and can take a minute; the game starts when it finishes.",
-                        profile->name)
+            fmt::format(
+                "{} is not part of this build, so it will be compiled from your own image now. This happens once and can take a minute; the game starts when it finishes.",
+                profile->name)
                 .c_str());
     std::string reason;
     if (const GeneratedBiosModule* built =
@@ -79,9 +79,9 @@ bool activate_bios(const BiosSelection& selection) {
         return psx_bios_backend_activate(built);
     show_message(
         "BIOS Not Prepared",
-        fmt::format("Could not build a backend for this BIOS: {}\n\nSee the log beside the executable. Clear "
-                    "the BIOS field to play on the bundled OpenBIOS.",
-                    reason)
+        fmt::format(
+            "Could not build a backend for this BIOS: {}\n\nSee the log beside the executable. Clear the BIOS field to play on the bundled OpenBIOS.",
+            reason)
             .c_str());
     return false;
 }

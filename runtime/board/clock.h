@@ -1,5 +1,5 @@
-// The console's one clock, as a number: 33,868,800 cycles a second. bus/cycle_clock moves it on and lets the
-// devices follow.
+// The console's one clock, as a number: 33,868,800 cycles a second. bus/cycle_clock moves it on and lets
+// the devices follow.
 #pragma once
 
 #include "base/types.h"

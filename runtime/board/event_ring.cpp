@@ -33,8 +33,7 @@ const char* mode_name(u32 mode) {
 int record_json(char* out, const EventRingRecord& r) {
     return snprintf(
         out, RECORD_TEXT,
-        "{\"seq\":%llu,\"cycle\":%llu,\"kind\":\"%s\",\"mode\":\"%s\",\"pc\":\"0x%08X\",\"func\":\"0x%08X\","
-        "\"ovl\":\"0x%08X\",\"istat\":\"0x%08X\",\"imask\":\"0x%08X\",\"detail\":%u,\"aux\":\"0x%08X\"}",
+        "{\"seq\":%llu,\"cycle\":%llu,\"kind\":\"%s\",\"mode\":\"%s\",\"pc\":\"0x%08X\",\"func\":\"0x%08X\",\"ovl\":\"0x%08X\",\"istat\":\"0x%08X\",\"imask\":\"0x%08X\",\"detail\":%u,\"aux\":\"0x%08X\"}",
         (unsigned long long)r.seq, (unsigned long long)r.cycle, kind_name(r.kind), mode_name(r.mode), r.pc,
         r.func, r.ovl, r.istat, r.imask, r.detail, r.aux);
 }

@@ -1,5 +1,5 @@
-// The newest 65,536 timing events (interrupts, DMA, scheduled device events), always recorded, dumped as
-// JSON.
+// The newest 65,536 timing events (interrupts, DMA, scheduled device events), always recorded,
+// dumped as JSON.
 #pragma once
 
 #include "base/types.h"

@@ -1,6 +1,6 @@
-// Where the game that this program was made for keeps what the runtime's reports and traces look at. They are
-// no condition for running: another game just has other things there, as far as its linker doesn't put the
-// same.
+// Where the game that this program was made for keeps what the runtime's reports and traces look at. They
+// are no condition for running: another game just has other things there, as far as its linker doesn't
+// put the same.
 #pragma once
 
 // Functions that run once a frame and whose calls are counted.

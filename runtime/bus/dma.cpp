@@ -82,8 +82,8 @@ void dma_channel_done(u32 channel) {
 
 // Starts.
 
-// The words of a transfer that its device paces. One that is longer than the memory would only go round in
-// it.
+// The words of a transfer that its device paces. One that is longer than the memory would only go
+// round in it.
 static u32 paced_words(const DmaChannelRegs& regs) {
     const u32 block = regs.bcr & 0xFFFF ? regs.bcr & 0xFFFF : 0x10000;
     const u32 blocks = (regs.chcr & CHCR_SYNC_MASK) == CHCR_SYNC_BLOCK ? std::max(regs.bcr >> 16, 1u) : 1;

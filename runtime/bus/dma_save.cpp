@@ -1,5 +1,5 @@
-// The controller's block in a save state: its whole record, 253 bytes. Nothing counts before all of it is
-// checked.
+// The controller's block in a save state: its whole record, 253 bytes. Nothing counts before all of
+// it is checked.
 #include "base/state_fields.h"
 #include "bus/dma_state.h"
 

@@ -1,5 +1,5 @@
-// The clock that ends each video frame, and the one that asks the sound hardware for a sample every 768
-// cycles.
+// The clock that ends each video frame, and the one that asks the sound hardware for a sample
+// every 768 cycles.
 #pragma once
 
 #include "base/types.h"

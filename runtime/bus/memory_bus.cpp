@@ -160,8 +160,8 @@ static int null_pointer_store(u32 physical) {
     return 0;
 }
 
-// The retail BIOS disarms a memory-card event that the game still waits for; PSX_CARD_EVCB_PROTECT=1 stops
-// it.
+// The retail BIOS disarms a memory-card event that the game still waits for;
+// PSX_CARD_EVCB_PROTECT=1 stops it.
 static int card_event_store(u32 physical, u32 value) {
     static const int protect = [] {
         const char* text = getenv("PSX_CARD_EVCB_PROTECT");

@@ -169,8 +169,7 @@ u32 shadow_segment_report(char* buffer, u32 size) {
     if (!size) return 0;
     ReportText text = begin_report(buffer, size, "entry");
     text.add(
-        "\"segments_checked\":%llu,\"skipped_irq\":%llu,\"skipped_overflow\":%llu,\"skipped_unhandled\":%llu,"
-        "\"skipped_conflict\":%llu,\"skipped_disabled\":%llu,",
+        "\"segments_checked\":%llu,\"skipped_irq\":%llu,\"skipped_overflow\":%llu,\"skipped_unhandled\":%llu,\"skipped_conflict\":%llu,\"skipped_disabled\":%llu,",
         (unsigned long long)segments_checked, (unsigned long long)skipped_irq,
         (unsigned long long)skipped_overflow, (unsigned long long)skipped_unhandled,
         (unsigned long long)skipped_conflict, (unsigned long long)skipped_disabled);

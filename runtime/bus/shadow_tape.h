@@ -12,8 +12,8 @@ enum ShadowAccess { SHADOW_READ, SHADOW_WRITE };
 extern i32 shadow_state;
 extern i32 shadow_replay_active; // cycles count on the replay's own clock, if there is one
 
-// One bus access: recorded, or taken from the tape. Returns the value read (0 where the tape has another
-// access).
+// One bus access: recorded, or taken from the tape. Returns the value read (0 where the tape
+// has another access).
 u32 shadow_tape_io(int access, u32 address, u32 size, u32 value);
 
 int shadow_record_begin(void);

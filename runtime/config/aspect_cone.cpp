@@ -90,9 +90,9 @@ static AspectConeSiteDecl read_site(const GameConfig& config, const toml::value&
         refuse_in(config, "[[widescreen.cull.aspect_cone.sites]] expected must be signed SLTI or SLT");
     i64 threshold = integer_or(entry, "cosine_threshold", is_slti ? site.expected & 0xFFFF : 0);
     if (!in_range(threshold, 1, 1023))
-        refuse_in(config,
-                  "[[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and is "
-                  "required for SLT)");
+        refuse_in(
+            config,
+            "[[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and is required for SLT)");
     site.cosine_threshold = (u32)threshold;
     site.object_reg = read_site_register(config, entry, "object_reg", cone.object_reg);
     site.x_reg = read_site_register(config, entry, "x_reg", cone.x_reg);

@@ -1,5 +1,5 @@
-// 32-bit FNV-1a over the inputs of code generation. Lists are sorted first, so their order in game.toml is
-// free.
+// 32-bit FNV-1a over the inputs of code generation. Lists are sorted first, so their order in
+// game.toml is free.
 #include "config/game_config.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// [[draw_distance.clamp]]: instructions that read a distance, with the register and the largest value it may
-// hold.
+// [[draw_distance.clamp]]: instructions that read a distance, with the register and the largest value
+// it may hold.
 #include "config/game_sections.h"
 
 // Whether `word` is an ALU instruction that reads `reg`.
@@ -31,10 +31,10 @@ void read_draw_distance(GameConfig& config, const toml::value& document) {
         if (max != (i32)max)
             refuse_in(config, "draw-distance clamp at 0x{:08X}: max is not a signed 32-bit value", address);
         if (!reads_register(expected, (u32)reg))
-            refuse_in(config,
-                      "draw-distance clamp at 0x{:08X}: expected 0x{:08X} must be an ALU instruction that "
-                      "reads reg {}",
-                      address, expected, reg);
+            refuse_in(
+                config,
+                "draw-distance clamp at 0x{:08X}: expected 0x{:08X} must be an ALU instruction that reads reg {}",
+                address, expected, reg);
         config.draw_distance_clamps.push_back({address, expected, (i32)reg, (i32)max});
     }
 }

@@ -1,5 +1,5 @@
-// game.toml as a whole: finds the project root, runs the section readers in their order, and reads [game] and
-// [netplay] itself.
+// game.toml as a whole: finds the project root, runs the section readers in their order, and reads [game]
+// and [netplay] itself.
 #include "config/game_config.h"
 
 #include "base/data_files.h"

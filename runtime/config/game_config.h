@@ -145,6 +145,6 @@ struct GameConfig {
 // All or nothing: throws the message of the first broken rule.
 GameConfig load_game_config(const std::filesystem::path& path);
 
-// One number over everything that generated code depends on; compiled overlays carry it in their folder's
-// name.
+// One number over everything that generated code depends on; compiled overlays carry it in
+// their folder's name.
 u32 codegen_config_hash(const GameConfig& config);

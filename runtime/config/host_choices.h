@@ -11,8 +11,8 @@ bool host_select_bezel_artwork(const char* path);
 // Loading at `multiplier` times the speed (0 = as fast as it goes, 1 = as the console did), and for how many
 // frames after the disc went idle. Later than start-up it takes effect at once.
 bool host_select_load_acceleration(u32 multiplier, u32 release_frames);
-// Every sector in 1 / `divisor` of its time, or with 0 at most `instant_budget` sectors a frame without
-// delay.
+// Every sector in 1 / `divisor` of its time, or with 0 at most `instant_budget` sectors a
+// frame without delay.
 bool host_select_disc_speed(u32 divisor, u32 instant_budget);
 
 constexpr i32 NOT_CHOSEN = -1;

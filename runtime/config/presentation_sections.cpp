@@ -1,5 +1,5 @@
-// [video], [audio] and [controller] of game.toml: the game's defaults, which the player's settings may
-// override.
+// [video], [audio] and [controller] of game.toml: the game's defaults, which the player's
+// settings may override.
 #include "config/game_sections.h"
 
 #include <algorithm>
@@ -67,8 +67,8 @@ bool parse_ratio(const std::string& text, i32& num, i32& den) {
 static i32 parse_pad_mode(const std::string& text) {
     std::string lower = ascii_lower(text);
     if (lower == "hybrid")
-        refuse("[controller] pad mode \"hybrid\" is not selectable. Hybrid is a game-owned mod policy, not a "
-               "game.toml value. Use \"analog\" or \"digital\" here.");
+        refuse(
+            "[controller] pad mode \"hybrid\" is not selectable. Hybrid is a game-owned mod policy, not a game.toml value. Use \"analog\" or \"digital\" here.");
     return lower == "digital" ? PAD_DIGITAL : PAD_ANALOG;
 }
 
@@ -88,9 +88,8 @@ static void read_internal_resolution(const toml::value& video, i32& out) {
     if (found->is_integer() && in_range(found->as_integer(), 2, 8640)) {
         out = (i32)found->as_integer();
     } else if (!found->is_string() || !parse_resolution_word(found->as_string().str, out)) {
-        refuse("[video] internal_resolution must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or a "
-               "number "
-               "of lines");
+        refuse(
+            "[video] internal_resolution must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or a number of lines");
     }
 }
 
@@ -157,10 +156,9 @@ static void read_pacing(RuntimeConfig& out, const toml::value& video) {
     std::string ratio;
     if (read_optional(video, "aspect_ratio", ratio) &&
         !parse_ratio(ratio, out.aspect_ratio_num, out.aspect_ratio_den))
-        refuse("[video] aspect_ratio must be \"W:H\", no narrower than 4:3 and no wider than 32:9 (e.g. "
-               "\"4:3\", "
-               "\"16:9\"): {}",
-               ratio);
+        refuse(
+            "[video] aspect_ratio must be \"W:H\", no narrower than 4:3 and no wider than 32:9 (e.g. \"4:3\", \"16:9\"): {}",
+            ratio);
 }
 
 // A port's later key wins over an earlier one.

@@ -30,9 +30,9 @@ static std::string refusal(const PsxExeHeader& header) {
         return fmt::format("Invalid magic identifier. Expected 'PS-X EXE', got '{}'",
                            std::string(header.magic, strnlen(header.magic, sizeof header.magic)));
     if (!in_main_ram(load))
-        return fmt::format("Invalid load address 0x{:08X}. Must be in main RAM: KUSEG 0x00000000-0x007FFFFF, "
-                           "KSEG0 0x80000000-0x807FFFFF or KSEG1 0xA0000000-0xA07FFFFF",
-                           load);
+        return fmt::format(
+            "Invalid load address 0x{:08X}. Must be in main RAM: KUSEG 0x00000000-0x007FFFFF, KSEG0 0x80000000-0x807FFFFF or KSEG1 0xA0000000-0xA07FFFFF",
+            load);
     if (size == 0) return "Invalid file size: 0 bytes";
     if (size > RAM_WINDOW)
         return fmt::format("Suspicious file size: {} bytes (> 8 MiB main-RAM window)", size);
@@ -44,8 +44,7 @@ static std::string refusal(const PsxExeHeader& header) {
                            entry);
     if (entry >> 29 != load >> 29)
         return fmt::format(
-            "Entry point 0x{:08X} ({}) and load address 0x{:08X} ({}) are in different segments; "
-            "an image has one link segment",
+            "Entry point 0x{:08X} ({}) and load address 0x{:08X} ({}) are in different segments; an image has one link segment",
             entry, segment_name(entry), load, segment_name(load));
     return {};
 }
@@ -58,9 +57,9 @@ bool psx_exe_validate_header(const PsxExeHeader& header, std::string& message) {
     }
     u32 load = header.load_address, end = load + header.code_size;
     if (header.initial_pc < load || header.initial_pc >= end)
-        message = fmt::format("Warning: Entry point 0x{:08X} is outside loaded range [0x{:08X}, 0x{:08X}). "
-                              "This may indicate overlay-based loading.",
-                              header.initial_pc, load, end);
+        message = fmt::format(
+            "Warning: Entry point 0x{:08X} is outside loaded range [0x{:08X}, 0x{:08X}). This may indicate overlay-based loading.",
+            header.initial_pc, load, end);
     return true;
 }
 

@@ -109,9 +109,9 @@ void read_vsync_query(GameConfig& config, const toml::value& document) {
     for (const auto& [key, address] : addresses) present += find_key(*query, key) != nullptr;
     if (present == 0) return; // the horizon sites mean nothing without the query
     if (present != std::size(addresses))
-        refuse_in(config,
-                  "[load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, timer1_ptr_addr, and "
-                  "timer1_cache_addr must be set together");
+        refuse_in(
+            config,
+            "[load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, timer1_ptr_addr, and timer1_cache_addr must be set together");
 
     constexpr const char* section = "load_accel.vsync_query";
     for (const auto& [key, address] : addresses) address = read_hex(*query, key, section);

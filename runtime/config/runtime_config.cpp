@@ -83,8 +83,8 @@ static void check_project_relative(const std::string& text, const char* label) {
 static void read_region_floor(RuntimeConfig& out, const toml::value& section) {
     const toml::value* found = find_key(section, "overlay_region_floor");
     if (!found) return;
-    constexpr const char* text = "[runtime] overlay_region_floor out of range "
-                                 "(0x10000..0x7FFFFF physical, KSEG0/KSEG1 prefix allowed): ";
+    constexpr const char* text =
+        "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, KSEG0/KSEG1 prefix allowed): ";
     i64 value;
     if (found->is_string()) {
         value = (u32)parse_hex_field(found->as_string().str, "runtime.overlay_region_floor");

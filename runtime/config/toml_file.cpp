@@ -1,5 +1,5 @@
-// Reads a whole regular file, refuses what would exhaust the parser's stack or memory, then lets toml11 parse
-// it.
+// Reads a whole regular file, refuses what would exhaust the parser's stack or memory, then lets
+// toml11 parse it.
 #include "config/toml_file.h"
 
 #include <algorithm>
@@ -47,8 +47,8 @@ static bool is_utf8(const std::string& text) {
     return true;
 }
 
-// The position behind the string that begins at `at`. An unclosed one ends with its line, as the parser does
-// too.
+// The position behind the string that begins at `at`. An unclosed one ends with its line, as the
+// parser does too.
 static size_t skip_string(const std::string& text, size_t at) {
     char quote = text[at];
     bool multiline = text.compare(at, 3, std::string(3, quote)) == 0;

@@ -1,5 +1,5 @@
-// Reads settings.toml. Each small reader below is one kind of rule; a value it can't use leaves the entry
-// alone.
+// Reads settings.toml. Each small reader below is one kind of rule; a value it can't use leaves
+// the entry alone.
 #include "config/user_settings.h"
 
 #include "config/runtime_config.h"

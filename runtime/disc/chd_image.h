@@ -1,6 +1,6 @@
-// A CHD keeps a disc as compressed hunks of whole frames, plus a text entry for each track. This maps the
-// disc's LBAs onto its frames and keeps the last few hunks, so that a drive reading two files in turn
-// decompresses once.
+// A CHD keeps a disc as compressed hunks of whole frames, plus a text entry for each track. This maps
+// the disc's LBAs onto its frames and keeps the last few hunks, so that a drive reading two files in
+// turn decompresses once.
 #pragma once
 
 #include "disc/disc_image.h"

@@ -100,9 +100,7 @@ static std::string explain_unusable_cue(const CueSheet& sheet) {
     if (!sheet.read) return " could not be read.";
     if (sheet.files.empty()) return " names no FILE.";
     if (cue_sheet_has_non_binary_file(sheet))
-        return " references a non-BINARY track payload (WAVE/MP3), which has no fixed sector geometry and "
-               "cannot be "
-               "mounted.";
+        return " references a non-BINARY track payload (WAVE/MP3), which has no fixed sector geometry and cannot be mounted.";
     std::string missing;
     for (const CueFile& file : sheet.files)
         if (!file.exists) missing += (missing.empty() ? "\"" : ", \"") + file.name + '"';

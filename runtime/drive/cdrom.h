@@ -1,6 +1,6 @@
-// The CD-ROM controller: four byte-wide registers in front of the drive. A command runs when its byte is
-// written; sectors, CD audio and late responses come with cdrom_tick as the clock goes on. It owns the
-// mounted disc.
+// The CD-ROM controller: four byte-wide registers in front of the drive. A command runs when its byte
+// is written; sectors, CD audio and late responses come with cdrom_tick as the clock goes on. It owns
+// the mounted disc.
 #pragma once
 
 #include "base/types.h"

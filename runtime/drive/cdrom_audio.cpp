@@ -1,5 +1,5 @@
-// Sound from the disc: audio tracks and XA sectors become 44.1 kHz stereo frames in the ring that the sound
-// hardware empties.
+// Sound from the disc: audio tracks and XA sectors become 44.1 kHz stereo frames in the ring that the
+// sound hardware empties.
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 
@@ -47,8 +47,8 @@ static i16 decode_sample(u8 unit_header, u8 nibble, AdpcmHistory* history) {
     return (i16)history->newest;
 }
 
-// A group holds eight units of 28 samples: unit 2i in the low and 2i + 1 in the high nibbles of every fourth
-// byte.
+// A group holds eight units of 28 samples: unit 2i in the low and 2i + 1 in the high nibbles of
+// every fourth byte.
 static u32 decode_groups(const u8* groups, bool stereo, SpuFrame* out) {
     const SpuFrame* start = out;
     for (int group = 0; group < XA_GROUPS; group++, groups += XA_GROUP_BYTES) {

@@ -53,13 +53,12 @@ void cdrom_stop_read() {
 static void print_read_start(i32 delay) {
     static const int enabled = env_flag("PSX_RB_CD_BISECT", 0);
     if (!enabled) return;
-    fprintf(stderr,
-            "vantrel: rb cd-bisect ReadN-arm cyc=%llu csv=%u rd0=%d mode=%02x div=%d cmd=%02x lba=%d "
-            "seek=%02d:%02d:%02d "
-            "irq_f=%02x present_d=%d\n",
-            (unsigned long long)cycle_counter, frame_cycles, delay, cdrom.mode, cdrom_settings.speed_divisor,
-            cdrom.read_command, cdrom.read_lba, cdrom.setloc.minute, cdrom.setloc.second, cdrom.setloc.frame,
-            cdrom.irq_flags, cdrom_cycles_until(cdrom.irq_due_cycle));
+    fprintf(
+        stderr,
+        "vantrel: rb cd-bisect ReadN-arm cyc=%llu csv=%u rd0=%d mode=%02x div=%d cmd=%02x lba=%d seek=%02d:%02d:%02d irq_f=%02x present_d=%d\n",
+        (unsigned long long)cycle_counter, frame_cycles, delay, cdrom.mode, cdrom_settings.speed_divisor,
+        cdrom.read_command, cdrom.read_lba, cdrom.setloc.minute, cdrom.setloc.second, cdrom.setloc.frame,
+        cdrom.irq_flags, cdrom_cycles_until(cdrom.irq_due_cycle));
     fflush(stderr);
 }
 
@@ -213,9 +212,9 @@ static void release_held_sector() {
     announce_sector(cdrom.held_slot, status, record);
 }
 
-// The data FIFO keeps the announced sector until the next one is announced, so that a guest which is late, or
-// DMA in the middle of it, never gets half of another. Only DMA that has emptied it and wants more is served
-// at once.
+// The data FIFO keeps the announced sector until the next one is announced, so that a guest which is late,
+// or DMA in the middle of it, never gets half of another. Only DMA that has emptied it and wants more is
+// served at once.
 static void offer_sector(u64 record) {
     if (cdrom.irq_flags && cdrom_dma_waits() && !dma_takes_current_sector()) {
         cdrom.current_slot = cdrom.written_slot;

@@ -1,6 +1,6 @@
 // The four registers, their FIFOs and the interrupt. A response shows in the flags at once, but raises the
-// line only 5000 cycles later; a command written before the guest has acknowledged the last response waits in
-// a queue.
+// line only 5000 cycles later; a command written before the guest has acknowledged the last response waits
+// in a queue.
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 

@@ -108,9 +108,7 @@ int cdrom_warm_route_stats_json(char* buffer, int size) {
     const WarmCdRoute* route = routes.count ? &routes.list[std::max(routes.active_route, 0)] : nullptr;
     return snprintf(
         buffer, buffer ? (size_t)std::max(size, 0) : 0,
-        "{\"configured\":%d,\"enabled\":%d,\"armed\":%d,\"active\":%d,\"routes\":%d,\"active_route\":%d,"
-        "\"arm_lba\":%d,\"route_entries\":%d,\"next_entry\":%d,\"rate\":%d,\"matches\":%llu,"
-        "\"mismatches\":%llu,\"sectors\":%llu,\"consumer_waits\":%llu,\"consumer_wait_cycles\":%llu}",
+        "{\"configured\":%d,\"enabled\":%d,\"armed\":%d,\"active\":%d,\"routes\":%d,\"active_route\":%d,\"arm_lba\":%d,\"route_entries\":%d,\"next_entry\":%d,\"rate\":%d,\"matches\":%llu,\"mismatches\":%llu,\"sectors\":%llu,\"consumer_waits\":%llu,\"consumer_wait_cycles\":%llu}",
         routes.count > 0, routes.enabled, routes.armed, routes.active, routes.count, routes.active_route,
         route ? route->arm_lba : -1, route ? route->count : 0, routes.next_entry,
         route ? route->sectors_per_frame : 0, (unsigned long long)routes.matches,

@@ -1,6 +1,6 @@
 # add_game_program(NAME FOLDER MODULE) makes the game program that holds the compiled game MODULE, in a folder of its own.
 function(add_game_program name folder module)
-  add_executable(${name} ${CMAKE_SOURCE_DIR}/runtime/frontend/main.cpp)
+  add_executable(${name} ${CMAKE_SOURCE_DIR}/runtime/frontend/start/main.cpp)
   set_target_properties(${name} PROPERTIES OUTPUT_NAME Pindle_Dashmire_Recompiled RUNTIME_OUTPUT_DIRECTORY ${folder}
                         BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "$ORIGIN"
                         LINK_DEPENDS ${CMAKE_SOURCE_DIR}/cmake/copy_libraries.cmake)

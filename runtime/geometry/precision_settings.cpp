@@ -1,5 +1,5 @@
-// Which parts of precision geometry a run uses: the settings or the mod's request, and the environment over
-// both.
+// Which parts of precision geometry a run uses: the settings or the mod's request, and the
+// environment over both.
 #include "geometry/precision_geometry.h"
 #include <stdlib.h>
 #include <utility>

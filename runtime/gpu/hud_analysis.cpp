@@ -333,10 +333,10 @@ static void add_dropped(ReportText& json, const HudItem& item, bool first) {
 }
 
 static void add_found(ReportText& json, const HudItem& item, int index) {
-    json.add("%s{\"i\":%d,\"op\":\"%02X\",\"key\":\"%08X\",\"root\":%d,\"x\":%d,\"y\":%d,\"w\":%d,\"h\":%d,"
-             "\"band\":%d,\"family\":%d,\"anchor\":%d,\"src\":\"%08X\"}",
-             index ? "," : "", index, item.command, item.key, item.root, item.x, item.y, item.w, item.h,
-             band_of(item), is_quad(item.command) ? 1 : 2, item.anchor, item.source);
+    json.add(
+        "%s{\"i\":%d,\"op\":\"%02X\",\"key\":\"%08X\",\"root\":%d,\"x\":%d,\"y\":%d,\"w\":%d,\"h\":%d,\"band\":%d,\"family\":%d,\"anchor\":%d,\"src\":\"%08X\"}",
+        index ? "," : "", index, item.command, item.key, item.root, item.x, item.y, item.w, item.h,
+        band_of(item), is_quad(item.command) ? 1 : 2, item.anchor, item.source);
 }
 
 int widescreen_dump_hud_json(char* buffer, int size) {
@@ -348,8 +348,7 @@ int widescreen_dump_hud_json(char* buffer, int size) {
         active, widescreen_hud_squash, hud.dense, hud.rank, widescreen_display_x_origin(),
         widescreen_base_width(), HUD_JOIN_GAP);
     json.add(
-        "\"rejected\":{\"opcode\":%u,\"not_axis\":%u,\"degenerate\":%u,\"too_big\":%u,\"cap\":%u,\"rank\":%u,"
-        "\"stale\":%u},\"backing_panels\":%u,\"n\":%d,\"rank_dropped\":[",
+        "\"rejected\":{\"opcode\":%u,\"not_axis\":%u,\"degenerate\":%u,\"too_big\":%u,\"cap\":%u,\"rank\":%u,\"stale\":%u},\"backing_panels\":%u,\"n\":%d,\"rank_dropped\":[",
         c.opcode, c.not_axis_aligned, c.degenerate, c.too_big, c.over_the_cap, c.rank, c.stale,
         c.backing_panels, hud.count);
     for (int i = 0; i < hud.dropped_count && json.room(120); i++) add_dropped(json, hud.dropped[i], !i);

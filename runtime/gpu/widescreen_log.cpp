@@ -21,10 +21,10 @@ int widescreen_dump_log_json(char* buffer, int size) {
     json.add("\"seq\":%llu,\"n\":%llu,\"ents\":[", (unsigned long long)event_count, (unsigned long long)kept);
     for (u64 i = event_count - kept; i < event_count && json.room(200); i++) {
         const WidescreenEvent& e = events[i % std::size(events)];
-        json.add("%s{\"f\":%u,\"pc\":\"%08X\",\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d,\"ext\":%d,\"cam\":%d,"
-                 "\"cnt\":%d,\"base\":\"%08X\",\"dl\":\"%08X\"}",
-                 i == event_count - kept ? "" : ",", e.frame, e.pc, e.kind, e.wc, e.o, e.fin, e.ext, e.cam,
-                 e.cnt, e.base, e.dl);
+        json.add(
+            "%s{\"f\":%u,\"pc\":\"%08X\",\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d,\"ext\":%d,\"cam\":%d,\"cnt\":%d,\"base\":\"%08X\",\"dl\":\"%08X\"}",
+            i == event_count - kept ? "" : ",", e.frame, e.pc, e.kind, e.wc, e.o, e.fin, e.ext, e.cam, e.cnt,
+            e.base, e.dl);
     }
     json.add("]");
     return json.length;

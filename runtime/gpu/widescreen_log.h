@@ -1,5 +1,5 @@
-// Elements of the user interface that were moved for a wider picture: the last 512, for finding out what a
-// game does.
+// Elements of the user interface that were moved for a wider picture: the last 512, for finding out what
+// a game does.
 #pragma once
 
 #include "base/types.h"

@@ -77,11 +77,10 @@ bool disc_guards_hold(const ModPlan& plan, const DiscChanges& changes) {
                 sector ? std::ranges::mismatch(expected, std::span(sector + at, expected.size())).in1
                        : expected.begin();
             if (difference == expected.end()) return true;
-            fprintf(stderr,
-                    "vantrel: disc mod plan %s rejected at LBA %llu+%zu (expected-byte guard failed; booting "
-                    "unmodified)\n",
-                    plan.digest.c_str(), (unsigned long long)lba,
-                    at + (size_t)(difference - expected.begin()));
+            fprintf(
+                stderr,
+                "vantrel: disc mod plan %s rejected at LBA %llu+%zu (expected-byte guard failed; booting unmodified)\n",
+                plan.digest.c_str(), (unsigned long long)lba, at + (size_t)(difference - expected.begin()));
             return false;
         };
         if (write.target != ModPatchTarget::main_exe &&

@@ -1,5 +1,5 @@
-// What mods change in the game's program: all of it or nothing, once the BIOS has brought the program into
-// memory.
+// What mods change in the game's program: all of it or nothing, once the BIOS has brought the
+// program into memory.
 #pragma once
 
 #include "base/types.h"

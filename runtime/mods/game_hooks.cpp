@@ -79,8 +79,8 @@ static void game_viewport_widen(CpuContext* ctx, u32 pc) {
     if (pc == 0x800122C8 && ctx->gpr[A1] == RIGHT_EDGE) ctx->gpr[A1] += margin;
 }
 
-// An object near the camera is skipped while t5 is set. It stays when all of its corners lie beyond the same
-// edge.
+// An object near the camera is skipped while t5 is set. It stays when all of its corners lie beyond
+// the same edge.
 static void game_near_cull_keep(CpuContext* ctx, u32) {
     if (!ctx->gpr[T5] || (i32)ctx->gpr[S4] <= 0 || game_margin() == 0) return;
     const i16 corners[] = {(i16)ctx->gpr[A0], (i16)ctx->gpr[A1], (i16)ctx->gpr[A2], (i16)ctx->gpr[T0]};

@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <string>
 
-// Each answers false with a reason in `error`. `executable` is the name that the game's program has on the
-// disc.
+// Each answers false with a reason in `error`. `executable` is the name that the game's program has
+// on the disc.
 bool mod_runtime_init(const std::filesystem::path& mods, const std::string& game_id, u32 entry,
                       const std::string& executable, std::string& error);
 bool mod_runtime_activate(const std::filesystem::path& disc, std::string& error);

@@ -97,8 +97,9 @@ class PreserveQueue {
             if (written) continue;
             snapshot.retries++;
             if (stopping && snapshot.retries > SHUTDOWN_RETRIES) {
-                fprintf(stderr, "vantrel: ERROR: outgoing overlay snapshot could not be retained after "
-                                "shutdown retries\n");
+                fprintf(
+                    stderr,
+                    "vantrel: ERROR: outgoing overlay snapshot could not be retained after shutdown retries\n");
                 continue;
             }
             const auto pause = std::chrono::milliseconds(std::min(snapshot.retries * 100, 1000u));

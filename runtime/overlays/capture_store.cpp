@@ -84,17 +84,15 @@ class Record {
                     SEGMENTS[s],
                     [s](const CapturedPage& p, u32 n) { return bit(p.entries, n) && bit(p.segments[s], n); },
                     last().next_entry && last().next_segments >> s & 1));
-        return format("  {{\n    \"schema\": \"vantrel overlay capture v3\",\n    \"load_addr\": "
-                      "\"0x{:08X}\",\n    \"size\": {},\n"
-                      "    \"guard_bytes\": {},\n    \"bytes_b64\": \"{}\",\n    \"executed_pcs\": {},\n    "
-                      "\"dispatch_entry_pcs\": {},\n"
-                      "    \"dispatch_entry_segments\": {{{}}},\n    \"function_entry_pcs\": [],\n    "
-                      "\"seeds\": {}\n  }}",
-                      0x80000000 + (first->page << 12), bytes.size(), guarded() ? 4 : 0, base64(bytes),
-                      list(
-                          0x80000000, [](const CapturedPage& p, u32 n) { return bit(p.executed, n); },
-                          last().next_executed),
-                      entries, segments, entries);
+        return format(
+            "  {{\n    \"schema\": \"vantrel overlay capture v3\",\n    \"load_addr\": \"0x{:08X}\",\n    \"size\": {},\n"
+            "    \"guard_bytes\": {},\n    \"bytes_b64\": \"{}\",\n    \"executed_pcs\": {},\n    \"dispatch_entry_pcs\": {},\n"
+            "    \"dispatch_entry_segments\": {{{}}},\n    \"function_entry_pcs\": [],\n    \"seeds\": {}\n  }}",
+            0x80000000 + (first->page << 12), bytes.size(), guarded() ? 4 : 0, base64(bytes),
+            list(
+                0x80000000, [](const CapturedPage& p, u32 n) { return bit(p.executed, n); },
+                last().next_executed),
+            entries, segments, entries);
     }
 
   private:
@@ -158,8 +156,8 @@ u64 folder_bytes(const fs::path& folder) {
     return bytes;
 }
 
-// The folder keeps one file for each distinct text. 0 = failed; `name` stays empty when there is no more
-// room.
+// The folder keeps one file for each distinct text. 0 = failed; `name` stays empty when there is
+// no more room.
 bool keep_in_history(const std::string& text, u64 hash, u64 sequence, std::string* name) {
     const std::string folder = store_path + ".d";
     mkdir(folder.c_str(), 0755);
@@ -227,10 +225,9 @@ void announce(const std::string& text, u64 hash, const char* reason) {
     if (!history_on || history_full || last_appended == hash) return;
     history_sequence++;
     const auto line = [&](int version, const std::string& last) {
-        return format("{{\"schema\":\"vantrel overlay capture addendum "
-                      "v{}\",\"game\":\"{}\",\"session\":\"{}\",\"sequence\":{},\"reason\":\"{}\","
-                      "\"fnv64\":\"{:016X}\",{}}}",
-                      version, game_tag, session, history_sequence, reason ? reason : "snapshot", hash, last);
+        return format(
+            "{{\"schema\":\"vantrel overlay capture addendum v{}\",\"game\":\"{}\",\"session\":\"{}\",\"sequence\":{},\"reason\":\"{}\",\"fnv64\":\"{:016X}\",{}}}",
+            version, game_tag, session, history_sequence, reason ? reason : "snapshot", hash, last);
     };
     bool copy_failed = false;
     if (!immutable_folder.empty()) {

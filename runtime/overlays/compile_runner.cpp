@@ -172,12 +172,9 @@ std::string recent_output() {
 
 void warn() {
     warned = true;
-    note_degraded("overlay autocompile failed %u consecutive runs (last exit %d); nothing is being compiled "
-                  "to native code, so "
-                  "overlay execution stays in the interpreter. Check [runtime] overlay_autocompile_cmd in "
-                  "game.toml: every path in "
-                  "it must resolve from the process working directory.",
-                  consecutive_fails, last_exit.load());
+    note_degraded(
+        "overlay autocompile failed %u consecutive runs (last exit %d); nothing is being compiled to native code, so overlay execution stays in the interpreter. Check [runtime] overlay_autocompile_cmd in game.toml: every path in it must resolve from the process working directory.",
+        consecutive_fails, last_exit.load());
     std::string output = recent_output();
     if (output.empty()) output = "    (no output captured)\n";
     if (output.back() != '\n') output += '\n';
@@ -210,13 +207,12 @@ void check_interpreter() {
         printf("vantrel: overlay autocompile interpreter: %s\n", word.c_str());
         return;
     }
-    note_degraded("overlay autocompile interpreter \"%s\" is missing or not executable; every compile run "
-                  "will fail and overlay "
-                  "execution will stay in the interpreter.",
-                  word.c_str());
-    printf("vantrel: overlay autocompile interpreter '%s' is missing or not executable — every compile run "
-           "will fail.\n",
-           word.c_str());
+    note_degraded(
+        "overlay autocompile interpreter \"%s\" is missing or not executable; every compile run will fail and overlay execution will stay in the interpreter.",
+        word.c_str());
+    printf(
+        "vantrel: overlay autocompile interpreter '%s' is missing or not executable — every compile run will fail.\n",
+        word.c_str());
     fflush(stdout);
 }
 
@@ -249,11 +245,10 @@ void overlay_autocompile_configure(const std::string& text, const std::string& f
     working_folder = folder;
     command.clear();
     if (text.size() > COMMAND_MAX) {
-        fprintf(stderr,
-                "vantrel: overlay autocompile command is %zu chars, over the %zu-char limit; autocompile "
-                "DISABLED. Shorten the command "
-                "(an @file for long --force-interior lists) instead of relying on truncation.\n",
-                text.size(), COMMAND_MAX);
+        fprintf(
+            stderr,
+            "vantrel: overlay autocompile command is %zu chars, over the %zu-char limit; autocompile DISABLED. Shorten the command (an @file for long --force-interior lists) instead of relying on truncation.\n",
+            text.size(), COMMAND_MAX);
         return;
     }
     command = text;
@@ -333,15 +328,7 @@ std::string overlay_autocompile_status_json() {
     static const char* const names[] = {"idle", "running", "done"};
     const std::string output = recent_output();
     return format(
-        "{{\"degraded\":{},\"degraded_reason\":\"{}\",\"configured\":{},\"state\":\"{}\",\"runs\":{},"
-        "\"fails\":{},\"rescans\":{},"
-        "\"last_exit\":{},\"consecutive_fails\":{},\"retry_ms\":{},\"shard_ok\":{},\"shard_fail\":{},\"shard_"
-        "skipped\":{},"
-        "\"shard_fail_total\":{},\"shard_result_seen\":{},\"publish_ready\":0,\"publish_ready_highwater\":0,"
-        "\"publish_preparing\":0,\"publish_prepare_count\":0,\"publish_prepare_fail\":0,\"publish_prepare_"
-        "retry\":0,"
-        "\"publish_prepare_giveup\":0,\"publish_prepare_total_us\":0,\"publish_prepare_max_us\":0,"
-        "\"publish_prepare_last_us\":0,\"output_tail\":\"{}\"}}",
+        "{{\"degraded\":{},\"degraded_reason\":\"{}\",\"configured\":{},\"state\":\"{}\",\"runs\":{},\"fails\":{},\"rescans\":{},\"last_exit\":{},\"consecutive_fails\":{},\"retry_ms\":{},\"shard_ok\":{},\"shard_fail\":{},\"shard_skipped\":{},\"shard_fail_total\":{},\"shard_result_seen\":{},\"publish_ready\":0,\"publish_ready_highwater\":0,\"publish_preparing\":0,\"publish_prepare_count\":0,\"publish_prepare_fail\":0,\"publish_prepare_retry\":0,\"publish_prepare_giveup\":0,\"publish_prepare_total_us\":0,\"publish_prepare_max_us\":0,\"publish_prepare_last_us\":0,\"output_tail\":\"{}\"}}",
         (int)(autocompile_degraded_reason[0] != 0), escaped(autocompile_degraded_reason, 720),
         (int)!command.empty(), names[state], runs, fails, rescans, last_exit.load(), consecutive_fails,
         retry_not_before ? std::max<i64>(retry_not_before - now_ms(), 0) : 0, result.ok, result.failed,

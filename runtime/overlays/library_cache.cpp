@@ -64,8 +64,7 @@ bool take_library(int folder, const std::string& path, const std::string& name, 
     if (known == library_numbers.end()) {
         if (cached_libraries.size() == CACHED_LIBRARIES_MAX) {
             native_overlay_note(
-                "*** CACHE INDEX FULL (%d): further DLLs near %s are being IGNORED — their regions will run "
-                "interpreted. Raise CACHE_IDX_CAP.",
+                "*** CACHE INDEX FULL (%d): further DLLs near %s are being IGNORED — their regions will run interpreted. Raise CACHE_IDX_CAP.",
                 CACHED_LIBRARIES_MAX, path.c_str());
             return false;
         }
@@ -103,8 +102,8 @@ bool scan_folder(const std::string& path, u32 segment, u8 rank) {
     return news;
 }
 
-// Opens every library of a folder once, to leave out those of another interface. The folder is marked when
-// all fit.
+// Opens every library of a folder once, to leave out those of another interface. The folder is marked
+// when all fit.
 void preflight(const std::string& folder) {
     char marker[32];
     snprintf(marker, sizeof marker, "/.abi_%08x.ok", OVERLAY_ABI);
@@ -195,13 +194,9 @@ void note_foreign_key() {
                 found |= overlay_library_name_parse(file->d_name, &region);
             closedir(files);
             if (!found) continue;
-            native_overlay_note("*** OVERLAY CACHE HASH MISMATCH: this build reads %s/%s but shards exist "
-                                "under %s/%s. The autocompile is "
-                                "writing to a DIFFERENT codegen/config hash than this runtime reads -> ALL "
-                                "overlays run INTERPRETED "
-                                "(slow). Fix overlay_autocompile_cmd's --recompiler/--runtime-include to "
-                                "match THIS build's framework.",
-                                compiler, own.c_str(), compiler, name.c_str());
+            native_overlay_note(
+                "*** OVERLAY CACHE HASH MISMATCH: this build reads %s/%s but shards exist under %s/%s. The autocompile is writing to a DIFFERENT codegen/config hash than this runtime reads -> ALL overlays run INTERPRETED (slow). Fix overlay_autocompile_cmd's --recompiler/--runtime-include to match THIS build's framework.",
+                compiler, own.c_str(), compiler, name.c_str());
             closedir(keys);
             return;
         }

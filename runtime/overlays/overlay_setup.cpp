@@ -37,8 +37,8 @@ std::string unquoted(const std::string& text) {
     return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
-// The file decides which other files get written over: only the player or the system may have had a hand in
-// it.
+// The file decides which other files get written over: only the player or the system may have had a
+// hand in it.
 bool trusted(const fs::path& path) {
     struct stat info;
     return !stat(path.c_str(), &info) && S_ISREG(info.st_mode) &&

@@ -1,5 +1,5 @@
-// Start-up of compiled overlays: where captures and libraries lie, which compiler makes them, and its
-// command.
+// Start-up of compiled overlays: where captures and libraries lie, which compiler makes them,
+// and its command.
 #pragma once
 
 #include <filesystem>

@@ -22,8 +22,8 @@ static struct {
 
 static std::string last_error() { return strerror(errno); }
 
-// A card may be a link into another folder; the new file has to lie beside the real one, even before there is
-// one.
+// A card may be a link into another folder; the new file has to lie beside the real one, even before
+// there is one.
 static std::string real_path(const char* path) {
     std::error_code error;
     std::filesystem::path real = path;

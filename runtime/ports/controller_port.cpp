@@ -1,12 +1,12 @@
-// Registers and timing of the controller port. A written byte travels for 1088 cycles; then the selected
-// device answers, and if it wants more, its acknowledge pulse ends 170 cycles later. One more byte can wait
-// meanwhile.
+// Registers and timing of the controller port. A written byte travels for 1088 cycles; then the
+// selected device answers, and if it wants more, its acknowledge pulse ends 170 cycles later. One more
+// byte can wait meanwhile.
 #include "ports/controller_port.h"
 
 #include "base/environment.h"
 #include "board/event_ring.h"
 #include "board/interrupts.h"
-#include "ports/port_state.h"
+#include "ports/controller_port_state.h"
 #include "ports/port_trace.h"
 
 #include <algorithm>

@@ -3,8 +3,8 @@
 #include "ports/memory_cards.h"
 
 #include "ports/card_files.h"
+#include "ports/controller_port_state.h"
 #include "ports/port_diagnostics.h"
-#include "ports/port_state.h"
 
 #include <chrono>
 #include <cstdio>

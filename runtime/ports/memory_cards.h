@@ -36,6 +36,6 @@ const char* memcard_unsaved();
 // From now on the cards change in memory alone.
 void memcard_keep_files();
 
-// Told when a save could not reach its file, beside the line on standard error, and null when the card is
-// safe again.
+// Told when a save could not reach its file, beside the line on standard error, and null when the card
+// is safe again.
 void memcard_set_notice(void (*show)(const char* text));

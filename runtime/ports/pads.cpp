@@ -2,7 +2,7 @@
 // to it goes back one byte at a time. The host's input comes in through the setters.
 #include "ports/pads.h"
 
-#include "ports/port_state.h"
+#include "ports/controller_port_state.h"
 
 #include <cstring>
 #include <initializer_list>

@@ -6,7 +6,7 @@
 #include "board/execution.h"
 #include "board/guest_memory.h"
 #include "board/interrupts.h"
-#include "ports/port_state.h"
+#include "ports/controller_port_state.h"
 #include "ports/port_trace.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // The port's own calls into its diagnostics.
 #pragma once
 
+#include "ports/controller_port_state.h"
 #include "ports/port_diagnostics.h"
-#include "ports/port_state.h"
 
 PortDiagnostics& port_counters();
 void port_trace_exchange(const PortState& before, u8 sent);

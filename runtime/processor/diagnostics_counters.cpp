@@ -151,10 +151,10 @@ void read_thresholds() {
 }
 
 void crossing_json(ReportText* json, const XprobeCrossing& c, bool first, const char* operation) {
-    json->add("%s{\"f\":%u,\"cyc\":%llu,\"op\":\"%s\",\"site\":%u,\"src\":\"0x%08X\",\"tgt\":\"0x%08X\","
-              "\"ds\":\"0x%08X\",\"sp\":\"0x%08X\",\"ra\":\"0x%08X\",\"d\":%u,\"stk\":%u",
-              first ? "" : ",", c.frame, (unsigned long long)c.cycle, operation, c.site, c.source, c.target,
-              c.value, c.sp, c.ra, c.depth, 0u);
+    json->add(
+        "%s{\"f\":%u,\"cyc\":%llu,\"op\":\"%s\",\"site\":%u,\"src\":\"0x%08X\",\"tgt\":\"0x%08X\",\"ds\":\"0x%08X\",\"sp\":\"0x%08X\",\"ra\":\"0x%08X\",\"d\":%u,\"stk\":%u",
+        first ? "" : ",", c.frame, (unsigned long long)c.cycle, operation, c.site, c.source, c.target,
+        c.value, c.sp, c.ra, c.depth, 0u);
 }
 
 // Age of the oldest crossing to show in detail: 24 before the first one of the current frame.
@@ -217,8 +217,8 @@ void xprobe_record_crossing(CpuContext* ctx, u32 target, u32 source, int phase) 
         xprobe.frame.crossings <= (u32)xprobe.frame_trip)
         return;
     xprobe.tripped = true;
-    psx_fatal_halt("xprobe: interp<->compiled boundary onset trip (per-frame crossings/host-stack over armed "
-                   "threshold — see xprobe rings)");
+    psx_fatal_halt(
+        "xprobe: interp<->compiled boundary onset trip (per-frame crossings/host-stack over armed threshold — see xprobe rings)");
 }
 
 int xprobe_json(char* buffer, int size) {

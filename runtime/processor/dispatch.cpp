@@ -46,8 +46,7 @@ void guard_recursion() {
     if (dispatch_depth <= limit || tripped) return;
     tripped = true;
     psx_fatal_halt(
-        "dispatch recursion guard tripped — runaway self-call (see dispatch_depth + dirty_block cycle for "
-        "the recursing PC)");
+        "dispatch recursion guard tripped — runaway self-call (see dispatch_depth + dirty_block cycle for the recursing PC)");
 }
 
 void return_to_sentinel(CpuContext* ctx) {

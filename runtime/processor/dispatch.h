@@ -51,8 +51,8 @@ typedef struct DispatchCounters {
 } DispatchCounters;
 extern DispatchCounters dispatch_counters;
 
-// Where the last poll that took an interrupt before a dispatch went on; a stray return to the sentinel goes
-// there.
+// Where the last poll that took an interrupt before a dispatch went on; a stray return to the
+// sentinel goes there.
 extern u32 sentinel_fallback_pc;
 
 C_LINKAGE_END

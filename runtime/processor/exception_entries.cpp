@@ -170,11 +170,9 @@ void scan_ram(ReportText* report, u32 value) {
 }
 
 [[noreturn]] void stop_unknown(const CpuContext* ctx, u32 target, u32 key) {
-    crash_halt("FAIL-FAST unknown dispatch: addr=0x%08X phys=0x%08X ra=0x%08X a0=0x%08X a1=0x%08X — see "
-               "psx_last_run_report.json\n(recompiler discovery gap: if addr is BIOS ROM, add it to the "
-               "recompiler's "
-               "seeds and regenerate; PSX_FAIL_FAST_UNKNOWN_DISPATCH=0 to survive-and-log instead)\n",
-               target, key, ctx->gpr[RA], ctx->gpr[A0], ctx->gpr[A1]);
+    crash_halt(
+        "FAIL-FAST unknown dispatch: addr=0x%08X phys=0x%08X ra=0x%08X a0=0x%08X a1=0x%08X — see psx_last_run_report.json\n(recompiler discovery gap: if addr is BIOS ROM, add it to the recompiler's seeds and regenerate; PSX_FAIL_FAST_UNKNOWN_DISPATCH=0 to survive-and-log instead)\n",
+        target, key, ctx->gpr[RA], ctx->gpr[A0], ctx->gpr[A1]);
 }
 
 bool stops_at_unknown_targets() {

@@ -1,6 +1,6 @@
 // Called before every dispatched guest function: notices that the game's executable has started, and keeps
-// the entry, stack-switch and function traces. Also counts code reached through another segment than it was
-// compiled for.
+// the entry, stack-switch and function traces. Also counts code reached through another segment than it
+// was compiled for.
 #pragma once
 
 #include "base/types.h"

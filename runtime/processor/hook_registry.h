@@ -1,6 +1,6 @@
-// Code of this program that mods switch on. Each piece stands under a key and registers itself before main
-// runs; it does nothing until the player's mods name its key, which enters its hooks into the tables of
-// hooks.h.
+// Code of this program that mods switch on. Each piece stands under a key and registers itself before
+// main runs; it does nothing until the player's mods name its key, which enters its hooks into the
+// tables of hooks.h.
 #pragma once
 
 #include "board/cpu_context.h"

@@ -1,5 +1,5 @@
-// What the interpreter's two files share: the step (interpreter.cpp) and the run loop with its calls and
-// polls (interpreter_run.cpp).
+// What the interpreter's two files share: the step (interpreter.cpp) and the run loop with its calls
+// and polls (interpreter_run.cpp).
 #pragma once
 
 #include "board/guest_memory.h"

@@ -171,8 +171,8 @@ static u32 follow_transfer(Run& run, u32 transfer) {
     const u32 target = ctx->resume_pc;
     if (resume_latch || target == 0) return 0;
     if (poll_once(ctx, target, RESUME_TRANSFER)) return 0;
-    // Calls into the kernel go back to the dispatch loop: it holds compiled code and shows them to the call
-    // hook.
+    // Calls into the kernel go back to the dispatch loop: it holds compiled code and shows them to
+    // the call hook.
     const bool kernel = (run.entry & 0x1FFFFFFF) < KERNEL_END || (target & 0x1FFFFFFF) < KERNEL_END;
     if (kernel || target == run.stop || !must_interpret(run, target)) return 0;
     if (native_overlay_dispatch(ctx, target)) return 0;

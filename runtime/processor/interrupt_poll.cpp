@@ -192,8 +192,8 @@ void resume_host(const InterruptedHost* host) {
     memcpy(checkpoint_jmp, host->return_point, sizeof(jmp_buf));
 }
 
-// Ends when the handler returns, by a jump to checkpoint_jmp or plainly. A jump with 2 goes on at the CPU's
-// pc.
+// Ends when the handler returns, by a jump to checkpoint_jmp or plainly. A jump with 2 goes on at
+// the CPU's pc.
 void run_handler(CpuContext* ctx, u32 handler) {
     InterruptedHost host;
     suspend_host(&host);
@@ -390,10 +390,10 @@ void safe_point(CpuContext* ctx) {
     if (switch_pending & PENDING_SWITCH) complete_deferred_switch(ctx);
 }
 
-// Code that runs for frames with its interrupts on is no handler any more: most likely it jumped out of one,
-// as a soft reset from a callback does. It goes on as the ordinary code that it is on the console, where a
-// handler is nothing but a place in the program; should it return after all, the kernel does that with its
-// own records.
+// Code that runs for frames with its interrupts on is no handler any more: most likely it jumped out of
+// one, as a soft reset from a callback does. It goes on as the ordinary code that it is on the console,
+// where a handler is nothing but a place in the program; should it return after all, the kernel does that
+// with its own records.
 bool handler_can_be_left(const CpuContext* ctx) {
     return ctx->cop0[COP0_SR] & SR_IEC && exception_result != EXCEPTION_SENTINEL && hle_scheduler_enabled() &&
            !native_overlay_executing && !shadow_state && irq_chk_pc % 4 == 0 &&
@@ -508,8 +508,8 @@ u32 cycles_to_next_irq_event() {
 void psx_note_rfe() {
     end_quiet_time();
     if (!exception_state) {
-        // The end of a system call's exception. Loops that nested inside the kernel would never be returned
-        // to.
+        // The end of a system call's exception. Loops that nested inside the kernel would never
+        // be returned to.
         if (dispatch_depth <= 1) return;
         resume_latch = 1;
         resume_latch_sets++;
@@ -601,11 +601,11 @@ void irqctx_ring_print_last(const char* label) {
     for (u32 age = 0; age < irqctx_ring.held(); age++) {
         const IrqContextRecord& r = irqctx_ring.newest(age);
         if (!r.vblank) continue;
-        fprintf(stderr,
-                "vantrel: rb irqctx %s vb seq=%llu cyc=%llu restored=%u same_thr=%u reason=%u exit_pc=%08x "
-                "epc=%08x v0_exit=%08x v0_saved=%08x v1_exit=%08x v1_saved=%08x\n",
-                label ? label : "?", (unsigned long long)r.sequence, (unsigned long long)r.cycle, r.restored,
-                r.same_thread, r.result, r.exit_pc, r.epc, r.v0_exit, r.v0_saved, r.v1_exit, r.v1_saved);
+        fprintf(
+            stderr,
+            "vantrel: rb irqctx %s vb seq=%llu cyc=%llu restored=%u same_thr=%u reason=%u exit_pc=%08x epc=%08x v0_exit=%08x v0_saved=%08x v1_exit=%08x v1_saved=%08x\n",
+            label ? label : "?", (unsigned long long)r.sequence, (unsigned long long)r.cycle, r.restored,
+            r.same_thread, r.result, r.exit_pc, r.epc, r.v0_exit, r.v0_saved, r.v1_exit, r.v1_saved);
         break;
     }
     fflush(stderr);

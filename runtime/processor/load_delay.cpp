@@ -1,5 +1,5 @@
-// The general way of a load. Generated code and the interpreter have a shorter one for plain reads of main
-// RAM.
+// The general way of a load. Generated code and the interpreter have a shorter one for plain reads
+// of main RAM.
 #include "processor/load_delay.h"
 #include "base/environment.h"
 #include "bus/capture.h"

@@ -16,8 +16,8 @@ void psx_gte_stall(CpuContext* ctx);
 void psx_gte_stall_move(CpuContext* ctx, u32 target_register);
 u32 gte_op_cost(u32 command);
 void psx_gte_command(CpuContext* ctx, u32 command);
-// Loads, multiplier and GTE have nothing under way any more. A state doesn't hold the pipeline, so the machine
-// that is saved settles it as the loaded one does: both go on in the same cycle.
+// Loads, multiplier and GTE have nothing under way any more. A state doesn't hold the pipeline, so the
+// machine that is saved settles it as the loaded one does: both go on in the same cycle.
 void settle_pipeline(CpuContext* ctx);
 
 C_LINKAGE_END

@@ -1,6 +1,6 @@
-// The "LLE" scheduler mode: every guest thread runs on a host fiber, and a change of thread swaps the fibers.
-// The thread's registers still travel through its record in guest memory, which guest code may have changed
-// meanwhile.
+// The "LLE" scheduler mode: every guest thread runs on a host fiber, and a change of thread swaps the
+// fibers. The thread's registers still travel through its record in guest memory, which guest code may
+// have changed meanwhile.
 #include "base/environment.h"
 #include "board/bios.h"
 #include "bus/capture.h"

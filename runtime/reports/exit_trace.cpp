@@ -20,11 +20,11 @@ void write_exit_trace(const CpuContext& ctx) {
             ctx.resume_pc, ctx.gpr[31], sp, (unsigned long long)end);
     for (u64 sequence = end - std::min(end, TAIL_RECORDS); sequence < end; sequence++) {
         const FunctionEntryTraceRecord& entry = *fntrace_record(sequence);
-        fprintf(file,
-                "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\",\"sp\":\"0x%08X\","
-                "\"a0\":\"0x%08X\",\"a1\":\"0x%08X\"}%s\n",
-                (unsigned long long)sequence, entry.frame, entry.pc, entry.ra, entry.sp, entry.a0, entry.a1,
-                sequence + 1 < end ? "," : "");
+        fprintf(
+            file,
+            "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\",\"sp\":\"0x%08X\",\"a0\":\"0x%08X\",\"a1\":\"0x%08X\"}%s\n",
+            (unsigned long long)sequence, entry.frame, entry.pc, entry.ra, entry.sp, entry.a0, entry.a1,
+            sequence + 1 < end ? "," : "");
     }
     fprintf(file, "  ],\n  \"stack\": [\n");
     for (int word = 0; word < STACK_WORDS; word++) {

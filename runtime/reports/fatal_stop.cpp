@@ -135,17 +135,17 @@ static void report_memory() {
 
 static void report_overlays() {
     const NativeStats& s = native_stats;
-    report_printf("  \"overlay_loader\": {\n    \"inprogress\": \"0x%08X\",\n    \"load_freeze\": %d,\n"
-                  "    \"resimulating\": %d,\n    \"loads_allowed\": %d,\n    \"active\": %d,\n    "
-                  "\"valid_count\": %d,\n"
-                  "    \"registered\": %d,\n    \"regions_checked\": %d,\n    \"last_crc\": \"0x%08X\",\n"
-                  "    \"last_file_found\": %d,\n    \"loads\": %u,\n    \"invalidations\": %u,\n"
-                  "    \"revalidations\": %u,\n    \"stale_blocked\": %llu,\n    \"disp_native\": %llu,\n"
-                  "    \"disp_interp\": %llu\n  },\n",
-                  s.in_progress, native_layer.freeze, 0, !native_layer.freeze, native_layer.active,
-                  s.valid_count, s.valid_count, s.regions_checked, s.last_crc, s.last_file_found, s.loads,
-                  s.invalidations, s.revalidations, (unsigned long long)s.stale_blocked,
-                  (unsigned long long)s.native_dispatches, (unsigned long long)s.interpreted_dispatches);
+    report_printf(
+        "  \"overlay_loader\": {\n    \"inprogress\": \"0x%08X\",\n    \"load_freeze\": %d,\n"
+        "    \"resimulating\": %d,\n    \"loads_allowed\": %d,\n    \"active\": %d,\n    \"valid_count\": %d,\n"
+        "    \"registered\": %d,\n    \"regions_checked\": %d,\n    \"last_crc\": \"0x%08X\",\n"
+        "    \"last_file_found\": %d,\n    \"loads\": %u,\n    \"invalidations\": %u,\n"
+        "    \"revalidations\": %u,\n    \"stale_blocked\": %llu,\n    \"disp_native\": %llu,\n"
+        "    \"disp_interp\": %llu\n  },\n",
+        s.in_progress, native_layer.freeze, 0, !native_layer.freeze, native_layer.active, s.valid_count,
+        s.valid_count, s.regions_checked, s.last_crc, s.last_file_found, s.loads, s.invalidations,
+        s.revalidations, (unsigned long long)s.stale_blocked, (unsigned long long)s.native_dispatches,
+        (unsigned long long)s.interpreted_dispatches);
 }
 
 static void report_unknown_dispatches() {
@@ -158,8 +158,7 @@ static void report_unknown_dispatches() {
         UnknownDispatchRecord record = {};
         unknown_dispatch_record_get(&record, i);
         report_printf(
-            "%s{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\",\"a0\":\"0x%08X\","
-            "\"a1\":\"0x%08X\",\"frame\":%u}",
+            "%s{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\",\"a0\":\"0x%08X\",\"a1\":\"0x%08X\",\"frame\":%u}",
             i == total - count ? "" : ",", (unsigned long long)record.sequence, record.target,
             record.physical, record.ra, record.a0, record.a1, record.frame);
     }
@@ -204,10 +203,9 @@ static void build_report(const char* reason) {
     report_member(nullptr, reentry_counters_json);
     report_member("stack_profile", mem_samples_json);
     report_member("xprobe", xprobe_json);
-    report_printf("  \"ce_profile\": "
-                  "{\"cur_frame\":%u,\"cur_entries\":%u,\"cur_max_kb\":%u,\"trip\":{\"frame\":%u,\"kb\":%u,"
-                  "\"base\":\"0x%llX\",\"dealloc\":\"0x%llX\",\"sp\":\"0x%llX\"},\"frames\":[]},\n",
-                  ~0u, 0, 0, 0, 0, 0ull, 0ull, 0ull);
+    report_printf(
+        "  \"ce_profile\": {\"cur_frame\":%u,\"cur_entries\":%u,\"cur_max_kb\":%u,\"trip\":{\"frame\":%u,\"kb\":%u,\"base\":\"0x%llX\",\"dealloc\":\"0x%llX\",\"sp\":\"0x%llX\"},\"frames\":[]},\n",
+        ~0u, 0, 0, 0, 0, 0ull, 0ull, 0ull);
     report_printf("  \"dispatch_tail\": {\n    \"total\": %d,\n    \"count\": %d,\n    \"addrs\": []\n  },\n",
                   0, 0);
     report_unknown_dispatches();

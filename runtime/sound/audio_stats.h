@@ -1,5 +1,5 @@
-// What the audio path measures about itself, for the diagnostics. Main thread and SDL's audio thread both
-// write here.
+// What the audio path measures about itself, for the diagnostics. Main thread and SDL's audio thread
+// both write here.
 #pragma once
 
 #include "sound/spu.h"

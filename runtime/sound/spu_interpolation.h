@@ -1,6 +1,6 @@
-// The weights with which the sound hardware blends four neighbouring samples: its 512-entry table, four taps
-// of which belong to each of the 256 places between two samples. A place's taps stand together here, oldest
-// sample first.
+// The weights with which the sound hardware blends four neighbouring samples: its 512-entry table, four
+// taps of which belong to each of the 256 places between two samples. A place's taps stand together here,
+// oldest sample first.
 #pragma once
 
 #include "base/types.h"

@@ -1,6 +1,6 @@
 // Makes the output frames: each frame runs all sounding voices once, adds CD audio, noise and reverb, and
-// applies the main volume. Registers don't change during a call, so that what follows from them is worked out
-// before it.
+// applies the main volume. Registers don't change during a call, so that what follows from them is worked
+// out before it.
 #include "sound/audio_stats.h"
 #include "sound/cd_audio_ring.h"
 #include "sound/spu.h"

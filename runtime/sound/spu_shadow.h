@@ -35,6 +35,6 @@ void spu_shadow_note_voice(SpuShadowVoice& record, const SpuVoice& voice, const 
 void spu_shadow_note_volumes(SpuShadowVoice& record, i32 left, i32 right);
 void spu_shadow_note_frame(SpuShadowSample& record, i32 main_left, i32 main_right, bool enabled);
 
-// Puts the enhanced voices in the place of the plain ones; CD audio and reverb stay as they are in the
-// frames.
+// Puts the enhanced voices in the place of the plain ones; CD audio and reverb stay as they are
+// in the frames.
 void spu_shadow(SpuFrame* frames, u32 count, const SpuFrame* plain_voices);

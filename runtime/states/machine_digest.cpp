@@ -73,8 +73,9 @@ bool without_sound_memory() {
         const char* text = env_text("PSX_RB_SPU_DIG_REGS_ONLY");
         const bool chosen = text && !strcmp(text, "1");
         if (chosen)
-            fprintf(stderr, "vantrel: rb SPU digest REGS-ONLY (PSX_RB_SPU_DIG_REGS_ONLY=1 — skip SPU RAM in "
-                            "spu/aux)\n");
+            fprintf(
+                stderr,
+                "vantrel: rb SPU digest REGS-ONLY (PSX_RB_SPU_DIG_REGS_ONLY=1 — skip SPU RAM in spu/aux)\n");
         return chosen;
     }();
     return without;

@@ -149,8 +149,7 @@ static void report_slots_of_no_disc() {
         count += is_old_slot_name(entry->path().filename());
     if (count)
         printf(
-            "vantrel: %d savestate(s) in %s predate per-disc naming and are not listed; nothing in them says "
-            "which disc they were taken on, so rename with the disc token to use one.\n",
+            "vantrel: %d savestate(s) in %s predate per-disc naming and are not listed; nothing in them says which disc they were taken on, so rename with the disc token to use one.\n",
             count, place.folder.c_str());
 }
 
@@ -175,9 +174,9 @@ int savestate_request_save(i32 slot) { return refuse_request(slot) ? 0 : queue(&
 int savestate_request_load(i32 slot) {
     if (refuse_request(slot)) return 0;
     if (hle_scheduler_enabled()) return queue(&requests.load, slot);
-    fprintf(stderr,
-            "savestate: load requires the HLE scheduler (default); PSX_HLE_SCHEDULER=0 run cannot load "
-            "states.\n");
+    fprintf(
+        stderr,
+        "savestate: load requires the HLE scheduler (default); PSX_HLE_SCHEDULER=0 run cannot load states.\n");
     return 0;
 }
 
@@ -226,10 +225,10 @@ static void defer_save(const CpuContext& cpu, u32 hint) {
     if (first) requests.deferred_since = now;
     requests.deferred = true;
     if (!first && !over) return;
-    printf("savestate: %s slot %d — no safe resume PC (hint=0x%08X cpu=0x%08X compiled=0x%08X last=0x%08X "
-           "sticky=0x%08X ra=0x%08X safe=%d site=%d)\n",
-           over ? "SAVE FAILED" : "deferring", requests.save, hint, cpu.resume_pc, checkpoint_target_pc,
-           irq_chk_pc, 0, cpu.gpr[31], psx_resume_pc_safe(hint), (i32)dirty_resume_site);
+    printf(
+        "savestate: %s slot %d — no safe resume PC (hint=0x%08X cpu=0x%08X compiled=0x%08X last=0x%08X sticky=0x%08X ra=0x%08X safe=%d site=%d)\n",
+        over ? "SAVE FAILED" : "deferring", requests.save, hint, cpu.resume_pc, checkpoint_target_pc,
+        irq_chk_pc, 0, cpu.gpr[31], psx_resume_pc_safe(hint), (i32)dirty_resume_site);
     if (over) finish(false, requests.save, false);
 }
 

@@ -208,15 +208,14 @@ static void print_register_differences(const FrameRecord& expected, const FrameR
 
 static void print_divergence(const FrameRecord& was, const FrameRecord& is, const char* parts) {
     const u32 *a = was.digest.parts, *b = is.digest.parts;
-    fprintf(stderr,
-            "vantrel: selfcheck win#%u DIVERGE idx=%u parts=%s core=%08x/%08x ram=%08x/%08x cpu=%08x/%08x "
-            "clk=%08x/%08x av=%08x/%08x cd=%08x/%08x sioT=%08x/%08x cyc=%llu/%llu d_cyc=%lld csv=%u/%u "
-            "host_f=%llu raw_pc=%08x/%08x\n",
-            window.number, window.index, parts, a[DIGEST_CORE], b[DIGEST_CORE], a[DIGEST_RAM], b[DIGEST_RAM],
-            a[DIGEST_CPU], b[DIGEST_CPU], a[DIGEST_CLOCK], b[DIGEST_CLOCK], a[DIGEST_PICTURE],
-            b[DIGEST_PICTURE], a[DIGEST_DRIVE], b[DIGEST_DRIVE], a[DIGEST_TRANSFER], b[DIGEST_TRANSFER],
-            (ull)was.cycle, (ull)is.cycle, (long long)(is.cycle - was.cycle), was.frame_cycles,
-            is.frame_cycles, (ull)frame_number, was.pc, is.pc);
+    fprintf(
+        stderr,
+        "vantrel: selfcheck win#%u DIVERGE idx=%u parts=%s core=%08x/%08x ram=%08x/%08x cpu=%08x/%08x clk=%08x/%08x av=%08x/%08x cd=%08x/%08x sioT=%08x/%08x cyc=%llu/%llu d_cyc=%lld csv=%u/%u host_f=%llu raw_pc=%08x/%08x\n",
+        window.number, window.index, parts, a[DIGEST_CORE], b[DIGEST_CORE], a[DIGEST_RAM], b[DIGEST_RAM],
+        a[DIGEST_CPU], b[DIGEST_CPU], a[DIGEST_CLOCK], b[DIGEST_CLOCK], a[DIGEST_PICTURE], b[DIGEST_PICTURE],
+        a[DIGEST_DRIVE], b[DIGEST_DRIVE], a[DIGEST_TRANSFER], b[DIGEST_TRANSFER], (ull)was.cycle,
+        (ull)is.cycle, (long long)(is.cycle - was.cycle), was.frame_cycles, is.frame_cycles,
+        (ull)frame_number, was.pc, is.pc);
 }
 
 static void compare_frame(const FrameRecord& frame) {
@@ -248,13 +247,12 @@ static void compare_load(const FrameRecord& now) {
     char parts[DIGEST_TEXT];
     const u32 *a = window.loaded.digest.parts, *b = now.digest.parts;
     const u32 different = digest_differences(window.loaded.digest, now.digest, parts);
-    fprintf(stderr,
-            "vantrel: selfcheck win#%u replay#%d begin pc=0x%08x span=%u post_load %s parts=%s "
-            "core=%08x/%08x ram=%08x/%08x cpu=%08x/%08x clk=%08x/%08x cyc=%llu/%llu\n",
-            window.number, (int)window.pass, now.pc, settings.span, different ? "MISMATCH" : "MATCH",
-            different ? parts : "-", a[DIGEST_CORE], b[DIGEST_CORE], a[DIGEST_RAM], b[DIGEST_RAM],
-            a[DIGEST_CPU], b[DIGEST_CPU], a[DIGEST_CLOCK], b[DIGEST_CLOCK], (ull)window.loaded.cycle,
-            (ull)now.cycle);
+    fprintf(
+        stderr,
+        "vantrel: selfcheck win#%u replay#%d begin pc=0x%08x span=%u post_load %s parts=%s core=%08x/%08x ram=%08x/%08x cpu=%08x/%08x clk=%08x/%08x cyc=%llu/%llu\n",
+        window.number, (int)window.pass, now.pc, settings.span, different ? "MISMATCH" : "MATCH",
+        different ? parts : "-", a[DIGEST_CORE], b[DIGEST_CORE], a[DIGEST_RAM], b[DIGEST_RAM], a[DIGEST_CPU],
+        b[DIGEST_CPU], a[DIGEST_CLOCK], b[DIGEST_CLOCK], (ull)window.loaded.cycle, (ull)now.cycle);
     if (different) print_register_differences(window.loaded, now, "post_load");
 }
 
@@ -282,16 +280,16 @@ static void report_window() {
     if (settings.mash) snprintf(edges, sizeof edges, " mash_edges=%u", mash_edges);
     (warm.count ? failed : passed)++;
     if (warm.count)
-        fprintf(stderr,
-                "vantrel: selfcheck win#%u FAIL warm-resim(#2vs#3) mismatched=%u/%u first_idx=%u; "
-                "cold(#1vs#2) mismatched=%u/%u first_idx=%u; %s (pass=%u fail=%u)%s\n",
-                window.number, warm.count, span, warm.first, cold.count, span, cold.first, drifted, passed,
-                failed, edges);
+        fprintf(
+            stderr,
+            "vantrel: selfcheck win#%u FAIL warm-resim(#2vs#3) mismatched=%u/%u first_idx=%u; cold(#1vs#2) mismatched=%u/%u first_idx=%u; %s (pass=%u fail=%u)%s\n",
+            window.number, warm.count, span, warm.first, cold.count, span, cold.first, drifted, passed,
+            failed, edges);
     else
-        fprintf(stderr,
-                "vantrel: selfcheck win#%u PASS warm-resim(#2vs#3) %u/%u; cold(#1vs#2) mismatched=%u/%u; %s "
-                "(pass=%u fail=%u)%s\n",
-                window.number, span, span, cold.count, span, drifted, passed, failed, edges);
+        fprintf(
+            stderr,
+            "vantrel: selfcheck win#%u PASS warm-resim(#2vs#3) %u/%u; cold(#1vs#2) mismatched=%u/%u; %s (pass=%u fail=%u)%s\n",
+            window.number, span, span, cold.count, span, drifted, passed, failed, edges);
 }
 
 static void wait_for_safe_point(Phase phase) {

@@ -421,10 +421,10 @@ static bool apply_checked(StateView blob, CpuContext* cpu) {
     gl_reset_blending();
     double other = 0;
     for (u32 id = 0; id < std::size(times); id++) other += id == 2 || id == 8 || id == 10 ? 0 : times[id];
-    printf("savestate: load_timing read=0.0 inflate=%.1f apply_ram=%.1f apply_vram=%.1f apply_spuram=%.1f "
-           "apply_other=%.1f total=%.1f ms (file=%zu)\n",
-           milliseconds(start, unpacked), times[2], times[8], times[10], other,
-           milliseconds(start, steady_clock::now()), blob.size());
+    printf(
+        "savestate: load_timing read=0.0 inflate=%.1f apply_ram=%.1f apply_vram=%.1f apply_spuram=%.1f apply_other=%.1f total=%.1f ms (file=%zu)\n",
+        milliseconds(start, unpacked), times[2], times[8], times[10], other,
+        milliseconds(start, steady_clock::now()), blob.size());
     return true;
 }
 

@@ -109,10 +109,10 @@ void interpreter_sites_update() {
 
 static void set_list(ListKind kind, SiteAddresses addresses, size_t most = WIDESCREEN_SITES_MAX) {
     if (addresses.size() > most)
-        fprintf(stderr,
-                "[widescreen] %s: %d sites exceed the interpreter cap of %d; sites past the cap stay vanilla "
-                "in interpreted code\n",
-                list_names[kind], (int)addresses.size(), (int)most);
+        fprintf(
+            stderr,
+            "[widescreen] %s: %d sites exceed the interpreter cap of %d; sites past the cap stay vanilla in interpreted code\n",
+            list_names[kind], (int)addresses.size(), (int)most);
     addresses = addresses.first(std::min(addresses.size(), most));
     auto& list = lists[kind];
     const auto begin = list.entries.begin(), end = std::ranges::transform(addresses, begin, physical).out;

@@ -1,5 +1,5 @@
-// One serializer run twice: the counting pass must size the writing pass exactly, and a short buffer must not
-// be overrun.
+// One serializer run twice: the counting pass must size the writing pass exactly, and a short buffer must
+// not be overrun.
 #include "base/byte_writer.h"
 
 #include <gtest/gtest.h>

@@ -20,9 +20,9 @@ TEST_F(Traces, EventRingKeepsTheNewest) {
     EXPECT_TRUE(json_file_holds("event_ring.json", "d == []"));
     for (u32 i = 0; i < 70000; i++) event_ring_append(i == 69999 ? 0 : EVENT_DMA_KICK, 2, i);
     EXPECT_EQ(event_ring_dump("ring.json"), 65536u);
-    EXPECT_TRUE(json_file_holds("ring.json",
-                                "len(d) == 65536 and d[0]['seq'] == 4464 and d[0]['kind'] == 'DMA_KICK'"
-                                " and d[-1]['kind'] == 'NONE' and d[-1]['aux'] == '0x0001116F'"));
+    EXPECT_TRUE(json_file_holds(
+        "ring.json",
+        "len(d) == 65536 and d[0]['seq'] == 4464 and d[0]['kind'] == 'DMA_KICK' and d[-1]['kind'] == 'NONE' and d[-1]['aux'] == '0x0001116F'"));
     char text[4000];
     event_ring_format(text, sizeof(text), 0);
     EXPECT_TRUE(json_file_holds(file_with(text), "d['total'] == 70000 and 10 < len(d['events']) < 20"));
@@ -80,10 +80,9 @@ TEST_F(Traces, PerFrameCountersKeep32Frames) {
     char text[4096];
     const int length = reentry_counters_json(text, sizeof(text));
     text[length - 2] = 0; // the comma that leads on in the report
-    EXPECT_TRUE(json_file_holds(file_with("{" + std::string(text) + "}"),
-                                "[f['n'] for f in d['dispatch_80046264']['history']] == list(range(8, 40))"
-                                " and d['dispatch_80046264']['cur_count'] == 40"
-                                " and d['dispatch_8001A954']['cur_frame'] == 0xFFFFFFFF"));
+    EXPECT_TRUE(json_file_holds(
+        file_with("{" + std::string(text) + "}"),
+        "[f['n'] for f in d['dispatch_80046264']['history']] == list(range(8, 40)) and d['dispatch_80046264']['cur_count'] == 40 and d['dispatch_8001A954']['cur_frame'] == 0xFFFFFFFF"));
 }
 
 TEST_F(Traces, XprobeStopsARunaway) {
@@ -112,9 +111,9 @@ TEST_F(Traces, FreezeDumpIsWrittenOnce) {
         const std::string name = entry.path().filename();
         if (!name.starts_with("psx_freeze_dump_a backend with a name of more t_")) continue;
         dumps++;
-        EXPECT_TRUE(json_file_holds(name,
-                                    "d['cpu']['gpr'][31] == '0x80010020' and len(d['scratchpad']) == 2048"
-                                    " and d['ram_peeks']['jal_target']['hex'].startswith('78563412')"));
+        EXPECT_TRUE(json_file_holds(
+            name,
+            "d['cpu']['gpr'][31] == '0x80010020' and len(d['scratchpad']) == 2048 and d['ram_peeks']['jal_target']['hex'].startswith('78563412')"));
         std::filesystem::remove(entry);
     }
     EXPECT_EQ(dumps, 1);

@@ -136,8 +136,7 @@ TEST(GameConfig, FileAndProjectRoot) {
 
 TEST(GameConfig, Netplay) {
     expect_accepted({
-        {"[netplay]\nlocal_viewport='Vertical_Split'\nlocal_viewport_aspect=''\nrequired_disc_fps=['AB','']"
-         "\n",
+        {"[netplay]\nlocal_viewport='Vertical_Split'\nlocal_viewport_aspect=''\nrequired_disc_fps=['AB','']\n",
          [](auto& c) {
              EXPECT_EQ(c.local_viewport, "vertical_split");
              EXPECT_THAT(c.required_disc_fps, ElementsAre("ab", ""));
@@ -192,8 +191,7 @@ TEST(GameConfig, Recompiler) {
          [](auto& c) { EXPECT_EQ(c.patches[1].address, 0x80012344); }},
         {"[load_accel.vsync_query]\nevent_horizon_sites=['1']\n",
          [](auto& c) { EXPECT_THAT(c.event_horizon_sites, IsEmpty()); }},
-        {"[load_accel.vsync_query]\nevent_horizon_sites=['1']\nfunc='2'\ncounter_addr='3'\ngpustat_ptr_addr='"
-         "4'\n"
+        {"[load_accel.vsync_query]\nevent_horizon_sites=['1']\nfunc='2'\ncounter_addr='3'\ngpustat_ptr_addr='4'\n"
          "timer1_ptr_addr='5'\ntimer1_cache_addr='6'\n",
          [](auto& c) {
              EXPECT_THAT(c.event_horizon_sites, ElementsAre(1));
@@ -214,8 +212,7 @@ TEST(GameConfig, Recompiler) {
         {"mod_instruction_sites=['80010002']\n", "mod instruction site must be aligned main RAM"},
         {"mod_instruction_sites=['C0000000']\n", "mod instruction site must be aligned main RAM"},
         {"[load_accel.vsync_query]\nfunc='2'\ncounter_addr='3'\ngpustat_ptr_addr='4'\ntimer1_ptr_addr='5'\n",
-         "{}: [load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, timer1_ptr_addr, and "
-         "timer1_cache_addr must be set together"},
+         "{}: [load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, timer1_ptr_addr, and timer1_cache_addr must be set together"},
     });
     for (auto [exe, stem] :
          {std::pair("data/GAME.EXE", "GAME"), {"MAIN.PSX", "MAIN.PSX"}, {".bin", ""}, {"x", "x"}}) {
@@ -306,8 +303,7 @@ TEST(GameConfig, CullSites) {
     }
     const char* SLT = "0043082A";
     expect_accepted({
-        {"[widescreen.cull]\nbias_sites=['2','1','2']\nscreen_w_imms=[]\nclip_edge_width=1024\nguard_pixels="
-         "256\n",
+        {"[widescreen.cull]\nbias_sites=['2','1','2']\nscreen_w_imms=[]\nclip_edge_width=1024\nguard_pixels=256\n",
          [](auto& c) {
              EXPECT_THAT(c.bias_sites, ElementsAre(2, 1, 2));
              EXPECT_THAT(c.screen_w_imms, IsEmpty());
@@ -454,11 +450,9 @@ TEST(GameConfig, DrawDistance) {
         {clamp("0", ADDIU_2_4, "4", "2147483648").c_str(),
          "{}: draw-distance clamp at 0x00000000: max is not a signed 32-bit value"},
         {clamp("0", ADDIU_2_4, "2", "0").c_str(),
-         "{}: draw-distance clamp at 0x00000000: expected 0x24820001 must "
-         "be an ALU instruction that reads reg 2"},
+         "{}: draw-distance clamp at 0x00000000: expected 0x24820001 must be an ALU instruction that reads reg 2"},
         {clamp("0", "00801080", "4", "0").c_str(),
-         "{}: draw-distance clamp at 0x00000000: expected 0x00801080 must "
-         "be an ALU instruction that reads reg 4"},
+         "{}: draw-distance clamp at 0x00000000: expected 0x00801080 must be an ALU instruction that reads reg 4"},
     });
 }
 
@@ -503,8 +497,7 @@ TEST(GameConfig, RuntimeSections) {
          }},
     });
     const char* floor_text =
-        "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, KSEG0/KSEG1 "
-        "prefix allowed): ";
+        "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, KSEG0/KSEG1 prefix allowed): ";
     const std::string low = std::string(floor_text) + "0x0000FFFF",
                       high = std::string(floor_text) + "0x00800000",
                       wide = std::string(floor_text) + "4294967296";
@@ -550,8 +543,7 @@ TEST(GameConfig, PresentationSections) {
              EXPECT_EQ(c.runtime.aspect_ratio_num, 16);
              EXPECT_EQ(c.runtime.scanline_strength, 1.0);
          }},
-        {"[video]\ninternal_resolution='0720'\nscanline_strength=nan\naspect_ratio='32:9'\nvsync='adaptive'"
-         "\n",
+        {"[video]\ninternal_resolution='0720'\nscanline_strength=nan\naspect_ratio='32:9'\nvsync='adaptive'\n",
          [](auto& c) {
              EXPECT_EQ(c.runtime.internal_resolution, 720);
              EXPECT_EQ(c.runtime.scanline_strength, 1.0);
@@ -566,8 +558,7 @@ TEST(GameConfig, PresentationSections) {
          }},
     });
     const char* resolution =
-        "[video] internal_resolution must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, "
-        "or a number of lines";
+        "[video] internal_resolution must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or a number of lines";
     expect_refusals({
         {"[video]\nsupersampling=33\n", "[video] supersampling out of range (1..32): 33"},
         {"[video]\ninternal_resolution=1\n", resolution},
@@ -584,9 +575,8 @@ TEST(GameConfig, PresentationSections) {
         {"[video]\nframe_interpolation_fps=60\n",
          "[video] frame_interpolation_fps must be 0 (display) or >= 90"},
         {"[audio]\nbuffer_ms=29\n", "[audio] buffer_ms out of range (30..500): 29"},
-        {"[controller]\np1_mode='HYBRID'\n", "[controller] pad mode \"hybrid\" is not selectable. Hybrid is "
-                                             "a game-owned mod policy, not a game.toml "
-                                             "value. Use \"analog\" or \"digital\" here."},
+        {"[controller]\np1_mode='HYBRID'\n",
+         "[controller] pad mode \"hybrid\" is not selectable. Hybrid is a game-owned mod policy, not a game.toml value. Use \"analog\" or \"digital\" here."},
         {"[controller]\nguncon_ports=[1,3]\n", "[controller] guncon_ports entries must be 1 or 2, got 3"},
         {"[controller]\nmultitap_port=0\n", "[controller] multitap_port must be 1 or 2, got 0"},
         {"[controller]\nanti_deadzone=32768\n", "[controller] anti_deadzone out of range (0..32767): 32768"},

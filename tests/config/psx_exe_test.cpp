@@ -31,23 +31,18 @@ TEST(PsxExe, Headers) {
         {header_of(0x80010000, 0x80010000, 0x7F0000), true, ""},
         {header_of(0xA07FF000, 0xA07FF000, 0x1000), true, ""},
         {header_of(0x80010000, 0x80020000, 0x10000), true,
-         "Warning: Entry point 0x80020000 is outside loaded range [0x80010000, 0x80020000). This may "
-         "indicate "
-         "overlay-based loading."},
+         "Warning: Entry point 0x80020000 is outside loaded range [0x80010000, 0x80020000). This may indicate overlay-based loading."},
         {header_of(0x80010000, 0x80010000, 0x7F0004), false,
          "Load region overflows RAM: 0x80010000-0x80800004 (beyond 0x80800000)"},
         {header_of(0x1F000000, 0, 4), false,
-         "Invalid load address 0x1F000000. Must be in main RAM: KUSEG 0x00000000-0x007FFFFF, KSEG0 "
-         "0x80000000-0x807FFFFF or KSEG1 0xA0000000-0xA07FFFFF"},
+         "Invalid load address 0x1F000000. Must be in main RAM: KUSEG 0x00000000-0x007FFFFF, KSEG0 0x80000000-0x807FFFFF or KSEG1 0xA0000000-0xA07FFFFF"},
         {header_of(0x80010000, 0x80010000, 0), false, "Invalid file size: 0 bytes"},
         {header_of(0x80000000, 0, 0x800001), false,
          "Suspicious file size: 8388609 bytes (> 8 MiB main-RAM window)"},
         {header_of(0x80000000, 0xC0000000, 4), false,
          "Invalid entry point 0xC0000000. Must be in main RAM (KUSEG, KSEG0 or KSEG1)"},
         {header_of(0x00010000, 0x80010000, 4), false,
-         "Entry point 0x80010000 (KSEG0) and load address 0x00010000 (KUSEG) are in different segments; an "
-         "image "
-         "has one link segment"},
+         "Entry point 0x80010000 (KSEG0) and load address 0x00010000 (KUSEG) are in different segments; an image has one link segment"},
         {{}, false, "Invalid magic identifier. Expected 'PS-X EXE', got ''"},
     };
     for (const auto& [header, valid, expected] : cases) {

@@ -1,5 +1,5 @@
-// The guarded reader: documents made to break a parser, then a short run of damaged ones through every
-// reader.
+// The guarded reader: documents made to break a parser, then a short run of damaged ones
+// through every reader.
 #include "config/game_option_decls.h"
 #include "config/toml_file.h"
 #include "config/user_settings.h"
@@ -67,12 +67,9 @@ TEST(TomlFile, ReadsRegularFilesOfASaneSizeOnly) {
 // Damaged descriptions, settings and options either read or fail with a message.
 TEST(TomlFile, DamagedFilesNeverCrashAReader) {
     const std::string seed =
-        "# x\n[game]\nname = 'n'\nexe = \"e\\u00e9\"\nload_address = '0'\ntext_size = '0'\ndiscs = ['a', "
-        "'b']\n"
-        "[recompiler]\nseeds = '''s'''\npatch = [{id='a', address='0', expected='0', "
-        "replacement='0'}]\n[video]\n"
-        "scanline_strength = 0.5e1\nfullscreen = 2\naspect_ratio = '16:9'\n[widescreen.cull]\nguard_pixels = "
-        "0x1F\n"
+        "# x\n[game]\nname = 'n'\nexe = \"e\\u00e9\"\nload_address = '0'\ntext_size = '0'\ndiscs = ['a', 'b']\n"
+        "[recompiler]\nseeds = '''s'''\npatch = [{id='a', address='0', expected='0', replacement='0'}]\n[video]\n"
+        "scanline_strength = 0.5e1\nfullscreen = 2\naspect_ratio = '16:9'\n[widescreen.cull]\nguard_pixels = 0x1F\n"
         "[[option]]\nname = 'o'\naddr = '10'\nsize = 1\nmax = +1_000\nwhen = 1979-05-27T07:32:00Z\n";
     const char letters[] = "[]{}'\"=.,#\n\r\\ \t0-+eExnu_:TZ\x80\xff";
     std::mt19937 random(7);

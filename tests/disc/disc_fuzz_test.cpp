@@ -126,9 +126,10 @@ TEST(DamagedDiscs, Folders) {
 TEST(DamagedDiscs, ChdTrackLists) {
     TempFolder folder;
     folder.write("a.bin", std::string(30 * SECTOR_BYTES, 'a'));
-    folder.write("a.cue", "FILE a.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\nPOSTGAP 00:00:03\n"
-                          "TRACK 02 AUDIO\nINDEX 00 00:00:10\nINDEX 01 00:00:15\nTRACK 03 AUDIO\nPREGAP "
-                          "00:00:02\nINDEX 01 00:00:20\n");
+    folder.write(
+        "a.cue",
+        "FILE a.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\nPOSTGAP 00:00:03\n"
+        "TRACK 02 AUDIO\nINDEX 00 00:00:10\nINDEX 01 00:00:15\nTRACK 03 AUDIO\nPREGAP 00:00:02\nINDEX 01 00:00:20\n");
     const std::string path = folder.path;
     ASSERT_EQ(
         system(("chdman createcd -c none -i " + path + "/a.cue -o " + path + "/a.chd >" + path + "/log 2>&1")

@@ -76,8 +76,7 @@ TEST_F(DiscImages, CueSheetLayouts) {
          " track 2 audio\n  pregap 0:0:1\n  index 0 0:0:2\n  index 1 0:0:3\n  postgap 0:0:4\nfile a binary\n",
          "1d 0/0 2a 4/6 ", "b0 b1 -*3 b2 b3 b4 -*4 a0 a1 a2 a3 "},
         {"2048-byte data beside whole audio sectors",
-         "FILE c BINARY\nTRACK 01 MODE1/2048\nINDEX 01 00:00:00\nFILE a BINARY\nTRACK 02 AUDIO\nINDEX 01 "
-         "00:00:00\n",
+         "FILE c BINARY\nTRACK 01 MODE1/2048\nINDEX 01 00:00:00\nFILE a BINARY\nTRACK 02 AUDIO\nINDEX 01 00:00:00\n",
          "1d 0/0 2a 3/3 ", "c0 c1 c2 a0 a1 a2 a3 "},
         {"sectors before the first track, a title with FILE in it, a second INDEX 01",
          "\xEF\xBB\xBF"

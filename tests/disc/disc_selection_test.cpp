@@ -39,8 +39,7 @@ TEST(DiscSelection, MountsWhatHoldsTheMostTracks) {
          "G.CUE",
          "Game 1.bin",
          "full switched",
-         "Mounting \"G.CUE\" instead of \"Game 2.bin\" so the disc's 2 tracks (including CD audio) are "
-         "available."},
+         "Mounting \"G.CUE\" instead of \"Game 2.bin\" so the disc's 2 tracks (including CD audio) are available."},
         {"a single track needs no words",
          {{"g.cue", "FILE G.BIN BINARY\n" + DATA_TRACK}, {"g.bin", ""}},
          "g.bin",
@@ -61,9 +60,7 @@ TEST(DiscSelection, MountsWhatHoldsTheMostTracks) {
          "g.bin",
          "g.bin",
          "fallback",
-         "The cue sheet \"g.cue\" does not resolve to a usable BINARY payload; falling back to \"g.bin\". CD "
-         "audio "
-         "tracks described by the cue will not be available."},
+         "The cue sheet \"g.cue\" does not resolve to a usable BINARY payload; falling back to \"g.bin\". CD audio tracks described by the cue will not be available."},
         {"a position past the file's end",
          {{"g.cue", "FILE g.bin BINARY\n" + DATA_TRACK + "TRACK 02 AUDIO\nINDEX 01 09:00:00\n"},
           {"g.bin", ""}},
@@ -71,18 +68,14 @@ TEST(DiscSelection, MountsWhatHoldsTheMostTracks) {
          "g.bin",
          "g.bin",
          "fallback",
-         "The cue sheet \"g.cue\" does not resolve to a usable BINARY payload; falling back to \"g.bin\". CD "
-         "audio "
-         "tracks described by the cue will not be available."},
+         "The cue sheet \"g.cue\" does not resolve to a usable BINARY payload; falling back to \"g.bin\". CD audio tracks described by the cue will not be available."},
         {"renamed files",
          {{"G.cue", two_tracks}, {"G.IMG", ""}},
          "G.cue",
          "G.IMG",
          "G.IMG",
          "fallback",
-         "The cue sheet \"G.cue\" does not resolve to a usable BINARY payload; falling back to \"G.IMG\". CD "
-         "audio "
-         "tracks described by the cue will not be available."},
+         "The cue sheet \"G.cue\" does not resolve to a usable BINARY payload; falling back to \"G.IMG\". CD audio tracks described by the cue will not be available."},
         {"missing files",
          {{"G.cue", two_tracks}},
          "G.cue",
@@ -96,9 +89,7 @@ TEST(DiscSelection, MountsWhatHoldsTheMostTracks) {
          "G.cue",
          "G.cue",
          "",
-         "The cue sheet \"G.cue\" references a non-BINARY track payload (WAVE/MP3), which has no fixed "
-         "sector "
-         "geometry and cannot be mounted."},
+         "The cue sheet \"G.cue\" references a non-BINARY track payload (WAVE/MP3), which has no fixed sector geometry and cannot be mounted."},
         {"no FILE",
          {{"G.cue", "REM empty\n"}},
          "G.cue",

@@ -1,5 +1,5 @@
-// Folders as they lie on a disc, honest and hostile ones; whole discs made by xorriso are read in the e2e
-// test.
+// Folders as they lie on a disc, honest and hostile ones; whole discs made by xorriso are read in
+// the e2e test.
 #include "disc/iso9660.h"
 
 #include "support/iso_builder.h"

@@ -1,5 +1,5 @@
-// The drive as a guest program meets it through the bus: answers, their times, sectors, the lid, damaged
-// states.
+// The drive as a guest program meets it through the bus: answers, their times, sectors, the
+// lid, damaged states.
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 #include "support/drive_guest.h"

@@ -1,8 +1,8 @@
 // Guest time into sound frames, and those into a steady stream at the device's rate.
 #include "bus/cycle_clock.h"
 #include "bus/frame_clock.h"
-#include "frontend/audio_output.h"
-#include "frontend/audio_resampler.h"
+#include "frontend/sound/audio_output.h"
+#include "frontend/sound/audio_resampler.h"
 #include "sound/audio_stats.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // The program's options, word by word, and the files that start-up finds.
 #include "base/data_files.h"
 #include "base/host_services.h"
-#include "frontend/command_line.h"
+#include "frontend/start/command_line.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>

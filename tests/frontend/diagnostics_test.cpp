@@ -1,10 +1,10 @@
 // What the diagnostics say is what the run did.
 #include "base/host_services.h"
-#include "frontend/frame_stats.h"
+#include "frontend/frames/frame_stats.h"
+#include "frontend/frames/performance_report.h"
+#include "frontend/frames/post_load_probe.h"
 #include "frontend/input/start_probes.h"
-#include "frontend/netplay.h"
-#include "frontend/performance_report.h"
-#include "frontend/post_load_probe.h"
+#include "frontend/start/netplay.h"
 #include "gpu/gpu.h"
 #include "processor/interpreter.h"
 #include "support/json.h"
@@ -42,14 +42,12 @@ TEST(FrameStats, TextsParseAtEverySize) {
         }
         return folder.write("texts", lines);
     };
-    EXPECT_TRUE(json_lines_hold(texts(frame_stats_summary_json, 20, 800),
-                                "d.items() <= last.items() and last['frames'] == 5000 and "
-                                "last['frame_period']['n'] == 20 and last['swap_block']['n'] == 10 and "
-                                "last['swap_block']['min_us'] <= last['swap_block']['p50_us'] <= "
-                                "last['swap_block']['p95_us'] <= last['swap_block']['max_us']"));
-    EXPECT_TRUE(json_lines_hold(texts(frame_stats_recent_json, 10, 1500),
-                                "d == last[:len(d)] and len(last) == 10 and last[0]['f'] == 4990 and "
-                                "last[0]['input'] == 0 and last[0]['swap_end'] == -1 < last[1]['swap_end']"));
+    EXPECT_TRUE(json_lines_hold(
+        texts(frame_stats_summary_json, 20, 800),
+        "d.items() <= last.items() and last['frames'] == 5000 and last['frame_period']['n'] == 20 and last['swap_block']['n'] == 10 and last['swap_block']['min_us'] <= last['swap_block']['p50_us'] <= last['swap_block']['p95_us'] <= last['swap_block']['max_us']"));
+    EXPECT_TRUE(json_lines_hold(
+        texts(frame_stats_recent_json, 10, 1500),
+        "d == last[:len(d)] and len(last) == 10 and last[0]['f'] == 4990 and last[0]['input'] == 0 and last[0]['swap_end'] == -1 < last[1]['swap_end']"));
 }
 
 static std::string run_frames(u64 first, u64 last) {
@@ -137,8 +135,7 @@ TEST(Netplay, SaysWhyItCantStart) {
         {-3, 1, 98, "", ":9000",
          ports + "(system error 98). Another program or the operating system holds that port." + again},
         {-3, 1, 10049, "", "10.0.0.1:9000",
-         "Netplay could not listen on 10.0.0.1 (system error 10049). That address is not one of this "
-         "computer's addresses. Check the listen address and start again."},
+         "Netplay could not listen on 10.0.0.1 (system error 10049). That address is not one of this computer's addresses. Check the listen address and start again."},
         {-3, 1, 5, "no luck", ":9000", ports + "(system error 5: no luck)."},
         {-3, 1, 5, "line\nbreak", "9000", "Netplay could not open UDP port  on  (system error 5)."},
         {-3, 2, 0, "", "somewhere",

@@ -1,7 +1,7 @@
 // Which disc a run takes, out of all the places that may name one.
 #include "base/host_services.h"
-#include "frontend/disc_gate.h"
-#include "frontend/startup.h"
+#include "frontend/start/disc_gate.h"
+#include "frontend/start/startup.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // Declared options on their way from the file into guest memory and back.
 #include "board/guest_memory.h"
 #include "bus/memory_bus.h"
-#include "frontend/game_options.h"
+#include "frontend/start/game_options.h"
 #include "processor/game_entry.h"
 #include "processor/power_on.h"
 #include "support/json.h"
@@ -141,8 +141,8 @@ TEST_F(GameOptions, LimitsAndReport) {
     EXPECT_THAT(report, testing::StartsWith("{\"count\":32,\"have_file\":0,\"fopen\":0,"));
     EXPECT_THAT(
         report,
-        HasSubstr("a\\\"b\",\"fields\":[{\"name\":\"say \\\"hi\\\"\",\"addr\":\"0x80020000\",\"size\":1,"
-                  "\"min\":-2147483648,\"max\":2147483647,\"loaded\":0,\"valid\":0,\"cur\":200},"));
+        HasSubstr(
+            "a\\\"b\",\"fields\":[{\"name\":\"say \\\"hi\\\"\",\"addr\":\"0x80020000\",\"size\":1,\"min\":-2147483648,\"max\":2147483647,\"loaded\":0,\"valid\":0,\"cur\":200},"));
     EXPECT_THAT(report, HasSubstr("\"B" + std::string(30, 'x') + "\""));
     std::string texts;
     for (int size = 128; size <= length + 1; size++) {

@@ -1,13 +1,13 @@
 // From VRAM to the window: what a screenshot shows is what stood in the window.
-#include "frontend/presentation.h"
+#include "frontend/window/presentation.h"
 
 #include "base/crosshair.h"
 #include "base/osd.h"
 #include "bus/cycle_clock.h"
-#include "frontend/frame_smoothing.h"
-#include "frontend/host_window.h"
-#include "frontend/picture.h"
-#include "frontend/video_setup.h"
+#include "frontend/start/video_setup.h"
+#include "frontend/window/frame_smoothing.h"
+#include "frontend/window/host_window.h"
+#include "frontend/window/picture.h"
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"

@@ -1,5 +1,5 @@
-// Precise mode, and the replay of a function's device accesses, with compiled guest code against the
-// interpreter.
+// Precise mode, and the replay of a function's device accesses, with compiled guest code
+// against the interpreter.
 #include "base/checksums.h"
 #include "bios/bios_modules.h"
 #include "board/guest_memory.h"

@@ -1,5 +1,5 @@
 // Keys and clicks on a screen with a few pages, and what comes of them.
-#include "game_screen/screen.h"
+#include "other_launchers/game_screen/screen.h"
 #include "support/ui_context.h"
 
 #include <gtest/gtest.h>

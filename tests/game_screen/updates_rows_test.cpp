@@ -1,6 +1,6 @@
 // What a click on each of the rows about updates leads to. The clicks go to where a control answers.
-#include "game_screen/screen.h"
-#include "game_screen/updates_rows.h"
+#include "other_launchers/game_screen/screen.h"
+#include "other_launchers/game_screen/updates_rows.h"
 #include "support/temp_folder.h"
 #include "support/ui_context.h"
 #include "support/web_server.h"

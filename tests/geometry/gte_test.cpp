@@ -1,5 +1,5 @@
-// The geometry coprocessor against a second model in whole numbers of any size, and what programs see of its
-// registers.
+// The geometry coprocessor against a second model in whole numbers of any size, and what programs see
+// of its registers.
 #include "board/forgiven.h"
 #include "bus/cycle_clock.h"
 #include "geometry/gte.h"

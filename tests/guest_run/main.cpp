@@ -1,6 +1,6 @@
-// Runs a disc image or a PS-X EXE on our BIOS without window and sound, or any ROM image from reset. What the
-// guest prints goes to standard output; pictures and reports to the output folder; why the run ended to
-// standard error.
+// Runs a disc image or a PS-X EXE on our BIOS without window and sound, or any ROM image from reset. What
+// the guest prints goes to standard output; pictures and reports to the output folder; why the run ended
+// to standard error.
 #include "exe_start.h"
 #include "frame_times.h"
 #include "overlays.h"
@@ -60,8 +60,7 @@ namespace fs = std::filesystem;
 
 const char* const USAGE =
     "guest_run [options] PROGRAM\n"
-    "  PROGRAM          disc image (.cue, .iso, .chd), PS-X EXE (.exe), or a ROM image (.rom) to start from "
-    "reset\n"
+    "  PROGRAM          disc image (.cue, .iso, .chd), PS-X EXE (.exe), or a ROM image (.rom) to start from reset\n"
     "  --bios FILE      BIOS image in place of our own\n"
     "  --interpret      don't use the BIOS's compiled code\n"
     "  --pads FILE      scripted input (pad_script.h)\n"
@@ -69,8 +68,7 @@ const char* const USAGE =
     "  --disc-speed N   1 as the console's, 2 and 4 times as fast, 0 as fast as it goes\n"
     "  --swap N:FILE    open the lid in frame N and put another disc image in\n"
     "  --frames N       end after N frames (600)\n"
-    "  --until TEXT     end well when the guest has printed a line with TEXT, badly when the frames run out "
-    "before\n"
+    "  --until TEXT     end well when the guest has printed a line with TEXT, badly when the frames run out before\n"
     "  --paced          no faster than the console; writes how long each frame took (frame_times.h)\n"
     "  --scale N        draw N times as finely\n"
     "  --expect FILE    end badly unless the guest's whole text equals the file\n"
@@ -79,8 +77,7 @@ const char* const USAGE =
     "  --save N:SLOT    save one after frame N; any number of times\n"
     "  --load SLOT      go on from one\n"
     "  --boot-state FILE  writes one when the game starts\n"
-    "  --rewind N:S     keep snapshots, go back by S of them in frame N and leave the strip as "
-    "rewind_strip.png\n"
+    "  --rewind N:S     keep snapshots, go back by S of them in frame N and leave the strip as rewind_strip.png\n"
     "  --overlays FOLDER  capture what the game loads, and run what stands compiled in the folder's cache\n"
     "  --game FILE      the game's description, for that\n"
     "  --translate FOLDER  show its texts in English, as the translations in the folder say\n"
@@ -143,12 +140,12 @@ int check_text() {
     copy_text();
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
     overlays_finish();
-    fprintf(stderr,
-            "guest_run: ended: %s; %llu frames in %.2f s on %s, %llu instructions interpreted (%llu of "
-            "loaded code), ra 0x%08X\n",
-            reason, (unsigned long long)frame_number, seconds.count(), psx_bios_image.info.name,
-            (unsigned long long)interp_instruction_count,
-            (unsigned long long)dispatch_instructions_from(overlay_region_floor), machine.gpr[31]);
+    fprintf(
+        stderr,
+        "guest_run: ended: %s; %llu frames in %.2f s on %s, %llu instructions interpreted (%llu of loaded code), ra 0x%08X\n",
+        reason, (unsigned long long)frame_number, seconds.count(), psx_bios_image.info.name,
+        (unsigned long long)interp_instruction_count,
+        (unsigned long long)dispatch_instructions_from(overlay_region_floor), machine.gpr[31]);
     write_pictures(".");
     write_sound(".");
     if (options.paced) write_frame_times(".");

@@ -1,5 +1,5 @@
-// Backups of saves: what they hold, what comes back, and what may never be lost. Python and tar are the
-// judges.
+// Backups of saves: what they hold, what comes back, and what may never be lost. Python and tar
+// are the judges.
 #include "play/game_process.h"
 #include "saves/save_backups.h"
 #include "work/game_folders.h"
@@ -53,11 +53,9 @@ TEST_F(SaveBackups, AreZipsThatBringTheSavesBackAndLeaveTheSettings) {
     ASSERT_EQ(MakeSaveBackup(task, *game), ""); // in the same second
     ASSERT_EQ(ListSaveBackups(*game).size(), 2u);
     const std::string backup = Newest();
-    EXPECT_TRUE(
-        Shell("python3 -c \"import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); assert z.testzip() "
-              "is None; assert sorted(z.namelist()) == ['card1.mcd', 'more/cache/k\\xe4rt.mcd'], "
-              "z.namelist()\" '" +
-              backup + "'"));
+    EXPECT_TRUE(Shell(
+        "python3 -c \"import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); assert z.testzip() is None; assert sorted(z.namelist()) == ['card1.mcd', 'more/cache/k\\xe4rt.mcd'], z.namelist()\" '" +
+        backup + "'"));
 
     home.write(settings, "new");
     ASSERT_EQ(DeleteSaves(task, *game), "");
@@ -86,8 +84,7 @@ TEST_F(SaveBackups, OfEarlierVersionsAreTars) {
 TEST_F(SaveBackups, ThatAreDamagedOrLeadOutChangeNothing) {
     home.write(saves + "card1.mcd", "mine");
     const std::string python =
-        "python3 -c \"import os, zipfile; z = zipfile.ZipFile(os.environ['H'] + '/bad.zip', "
-        "'w'); z.writestr('card1.mcd', 'bad'); ";
+        "python3 -c \"import os, zipfile; z = zipfile.ZipFile(os.environ['H'] + '/bad.zip', 'w'); z.writestr('card1.mcd', 'bad'); ";
     const std::string cases[] = {
         python + "z.writestr('../evil', 'bad'); z.close()\"",
         python + "z.writestr('/tmp/../' + os.environ['H'] + '/evil', 'bad'); z.close()\"",

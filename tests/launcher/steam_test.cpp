@@ -178,8 +178,7 @@ TEST_F(Steam, TheControllerSettingIsSplicedIn) {
 TEST_F(Steam, MutatedSettingsStayWhole) {
     std::mt19937 random(1);
     const std::string good =
-        "\"UserLocalConfigStore\"\n{\n\t\"a\" \"\\\"b\" // c\n\t\"apps\"\n\t{\n\t\t\"7\"\n\t\t{ "
-        "\"d\" \"e\" }\n\t}\n}\n";
+        "\"UserLocalConfigStore\"\n{\n\t\"a\" \"\\\"b\" // c\n\t\"apps\"\n\t{\n\t\t\"7\"\n\t\t{ \"d\" \"e\" }\n\t}\n}\n";
     int edited = 0;
     for (int round = 0; round < 400; round++) {
         std::string bytes = good;

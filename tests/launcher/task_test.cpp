@@ -79,15 +79,15 @@ TEST(Programs, GetTheirArgumentsAsTheyAreAndNoOpenFiles) {
     setenv("HIDDEN_FROM_IT", "1", 1);
     std::string text;
     const auto take = [&](std::string_view piece) { text += piece; };
-    const ProgramEnd end = RunProgram({.arguments = {"sh", "-c",
-                                                     "printf '%s|' \"$@\" \"$HIDDEN_FROM_IT\" \"$PWD\"; "
-                                                     "cd /proc/$$/fd; for f in [3-9]* ; do printf '%s>' $f; "
-                                                     "readlink $f; done; exit 3",
-                                                     "sh", "$(id)", "a 'b", "", "*"},
-                                       .folder = folder.path,
-                                       .without = {"HIDDEN_FROM_IT"},
-                                       .kept_file = kept},
-                                      take);
+    const ProgramEnd end = RunProgram(
+        {.arguments =
+             {"sh", "-c",
+              "printf '%s|' \"$@\" \"$HIDDEN_FROM_IT\" \"$PWD\"; cd /proc/$$/fd; for f in [3-9]* ; do printf '%s>' $f; readlink $f; done; exit 3",
+              "sh", "$(id)", "a 'b", "", "*"},
+         .folder = folder.path,
+         .without = {"HIDDEN_FROM_IT"},
+         .kept_file = kept},
+        take);
     EXPECT_EQ(end.status, 3);
     const std::string path = folder.path;
     EXPECT_EQ(text.substr(0, text.find('>')), "$(id)|a 'b||*||" + path + "|3");

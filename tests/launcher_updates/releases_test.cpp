@@ -145,10 +145,7 @@ struct SafeHost {
         temp.write("new", "HTTP/1.0 302 Found\r\nLocation: " + leads_to + "\r\n\r\n");
         const std::string command =
             "cd '" + folder +
-            "' && openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=games.test -addext "
-            "subjectAltName=DNS:games.test -keyout key.pem -out host.pem 2>/dev/null && "
-            "echo $$ && exec openssl s_server -HTTP -accept 127.0.0.1:0 -cert host.pem -key key.pem "
-            "2>/dev/null";
+            "' && openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=games.test -addext subjectAltName=DNS:games.test -keyout key.pem -out host.pem 2>/dev/null && echo $$ && exec openssl s_server -HTTP -accept 127.0.0.1:0 -cert host.pem -key key.pem 2>/dev/null";
         program = popen(command.c_str(), "r");
         char line[100] = "";
         process = atoi(fgets(line, sizeof line, program));

@@ -54,8 +54,7 @@ TEST_F(Activation, built_in_features_reach_what_they_are_for) {
     };
     const auto number = [](const char* id, int value) {
         return fmt::format(
-            "{{feature = 'FEATURE', id = '{}', label = 'L', type = 'integer', min = -9, max = 9999, "
-            "default = {}}}, ",
+            "{{feature = 'FEATURE', id = '{}', label = 'L', type = 'integer', min = -9, max = 9999, default = {}}}, ",
             id, value);
     };
     const auto flag = [](const char* id) {
@@ -109,10 +108,10 @@ TEST_F(Activation, built_in_features_reach_what_they_are_for) {
            "plugin = [{feature = 'bezel', id = 'psx.bezel'}]\n"
            "resource = [{feature = 'bezel', id = 'artwork', label = 'A', format = 'file'}]\n");
     const std::string artwork = folder.write("frame.png", "a picture");
-    folder.write("state.toml",
-                 "format_version = 2\nfeature = [{package_id = 'psx.enhancement.bezel', id = 'bezel', "
-                 "enabled = true, resources = {artwork = '" +
-                     artwork + "'}}]\n");
+    folder.write(
+        "state.toml",
+        "format_version = 2\nfeature = [{package_id = 'psx.enhancement.bezel', id = 'bezel', enabled = true, resources = {artwork = '" +
+            artwork + "'}}]\n");
     EXPECT_EQ(start(), "");
     EXPECT_EQ(host_choices.bezel_artwork_path, artwork) << said;
 }
@@ -126,10 +125,9 @@ TEST_F(Activation, features_run_in_the_plans_order_and_know_themselves) {
     mod_registry_entry("test.first").resolver = mod_registry_entry("test.second").resolver = run;
     mod_registry_entry("test.second").frame_callback = run;
     add_on("a", "first", "dependency = [{id = 'b'}]\nplugin = [{feature = 'first', id = 'test.first'}]\n");
-    add_on("b", "second",
-           "plugin = [{feature = 'second', id = 'test.second'}]\noption = [{feature = 'second', id = 'o', "
-           "label = 'O', "
-           "type = 'integer', min = 1, max = 9, default = 5}]\n");
+    add_on(
+        "b", "second",
+        "plugin = [{feature = 'second', id = 'test.second'}]\noption = [{feature = 'second', id = 'o', label = 'O', type = 'integer', min = 1, max = 9, default = 5}]\n");
     EXPECT_EQ(start(), "");
     EXPECT_EQ(std::exchange(calls, ""), "second5;first5;");
     const u64 frame = mod_frame_count;
@@ -163,11 +161,10 @@ TEST_F(Activation, a_disc_is_read_only_for_packages_that_ask_and_only_once) {
     add_on("a", "f", "");
     EXPECT_EQ(start(), "");
     EXPECT_FALSE(has("cache"));
-    folder.write("bundled/b/1.0.0/manifest.toml",
-                 "format_version = 7\nid = 'b'\nversion = '1.0.0'\nname = 'N'\ntarget = [{game_id = 'g', "
-                 "disc_sha256 = '" +
-                     sha256_of_file(disc) +
-                     "'}]\nfeature = [{id = 'f', name = 'F', default_enabled = true}]\n");
+    folder.write(
+        "bundled/b/1.0.0/manifest.toml",
+        "format_version = 7\nid = 'b'\nversion = '1.0.0'\nname = 'N'\ntarget = [{game_id = 'g', disc_sha256 = '" +
+            sha256_of_file(disc) + "'}]\nfeature = [{id = 'f', name = 'F', default_enabled = true}]\n");
     EXPECT_EQ(start(), "");
     EXPECT_EQ(mod_active_plan.packages.size(), 2u);
     EXPECT_NE(said.find("reading all of"), said.npos);
@@ -194,9 +191,9 @@ TEST_F(Activation, a_plan_that_does_not_fit_leaves_the_game_alone) {
     const auto manifest = [&](const char* expected) {
         add_on(
             "a", "f",
-            fmt::format("plugin = [{{feature = 'f', id = 'test.third'}}]\npatch = [{{feature = 'f', target = "
-                        "'disc_user', offset = {}, expected = '{}', replace = '00'}}]\n",
-                        16 * 2048 + 1, expected));
+            fmt::format(
+                "plugin = [{{feature = 'f', id = 'test.third'}}]\npatch = [{{feature = 'f', target = 'disc_user', offset = {}, expected = '{}', replace = '00'}}]\n",
+                16 * 2048 + 1, expected));
     };
     manifest("43"); // the C of CD001
     EXPECT_EQ(start(), "");
@@ -210,7 +207,6 @@ TEST_F(Activation, a_plan_that_does_not_fit_leaves_the_game_alone) {
               said.npos);
 
     add("bundled/b", "1.0.0",
-        "feature = [{id = 'f', name = 'F', default_enabled = true}]\nplugin = [{feature = 'f', id = "
-        "'none'}]\n");
+        "feature = [{id = 'f', name = 'F', default_enabled = true}]\nplugin = [{feature = 'f', id = 'none'}]\n");
     EXPECT_EQ(start(), "b/f: trusted plugin is unavailable: none");
 }

@@ -1,5 +1,5 @@
-// The mods folder: which packages are found, which are only warned about, and what becomes of the older
-// layout.
+// The mods folder: which packages are found, which are only warned about, and what becomes of
+// the older layout.
 #include "mods/packages/versions.h"
 #include "packages.h"
 

@@ -26,8 +26,7 @@ struct DerivedDisc : testing::Test {
         folder.write("disc/music.bin", music);
         folder.write(
             "disc/game.cue",
-            "REM sheet\r\nfile \"Data of it.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 "
-            "00:00:00\r\n"
+            "REM sheet\r\nfile \"Data of it.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n"
             "FILE music.bin BINARY\r\n  TRACK 02 AUDIO\r\n    PREGAP 00:02:00\r\n    INDEX 01 00:00:00\r\n");
         folder.write("changed.bin", changed);
         ASSERT_EQ(system(fmt::format("cd {} && xdelta3 -e -s 'disc/Data of it.bin' changed.bin patch",

@@ -137,10 +137,11 @@ TEST_F(Disc, is_compared_before_anything_changes) {
             last.expected[c.wrong] ^= 1;
         else
             last.expected = last.replacement = {1}; // past the end
-        EXPECT_EQ(rejection(),
-                  fmt::format("vantrel: disc mod plan PLAN rejected at LBA {} (expected-byte guard failed; "
-                              "booting unmodified)\n",
-                              c.place));
+        EXPECT_EQ(
+            rejection(),
+            fmt::format(
+                "vantrel: disc mod plan PLAN rejected at LBA {} (expected-byte guard failed; booting unmodified)\n",
+                c.place));
         plan.writes.pop_back();
     }
 }

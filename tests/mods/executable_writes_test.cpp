@@ -127,8 +127,9 @@ TEST_F(Program, may_be_loaded_before_it_has_started) {
     change(0x80010010, {1, 2, 3, 4});
     ASSERT_TRUE(expect_executable("", ""));
     guest_ram[0x10011] = 0x55;
-    EXPECT_EQ(load_state(), "vantrel: mod plan PLAN rejected after savestate restore at 0x80010011 "
-                            "(expected-byte guard failed)\n");
+    EXPECT_EQ(
+        load_state(),
+        "vantrel: mod plan PLAN rejected after savestate restore at 0x80010011 (expected-byte guard failed)\n");
     EXPECT_EQ(guest_ram[0x10010], 0x10 * 7);
     guest_ram[0x10010] = 1; // saved with the mod
     guest_ram[0x10011] = 2;

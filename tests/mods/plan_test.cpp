@@ -19,10 +19,10 @@ struct Case {
     std::string outcome;
 };
 
-static const std::string ON = "feature = [{id = 'f', name = 'F', default_enabled = true}]\n",
-                         OFF = "feature = [{id = 'f', name = 'F'}]\n", START = "source_disc=\n",
-                         WHOLE = "option = [{id = 'n', label = 'N', type = 'integer', min = 0, max = 300, "
-                                 "default = 7}]\n";
+static const std::string
+    ON = "feature = [{id = 'f', name = 'F', default_enabled = true}]\n",
+    OFF = "feature = [{id = 'f', name = 'F'}]\n", START = "source_disc=\n",
+    WHOLE = "option = [{id = 'n', label = 'N', type = 'integer', min = 0, max = 300, default = 7}]\n";
 
 static std::string needs(const std::string& more) {
     return ON + "requirement = [{feature = 'f', package = 'b', requires_feature = 'f'" + more + "}]\n";
@@ -30,9 +30,7 @@ static std::string needs(const std::string& more) {
 
 static std::string writes(const std::string& patches) {
     return ON +
-           "option = [{feature = 'f', id = 'n', label = 'N', type = 'integer', min = 0, max = 4294967295, "
-           "default = 305419896}, {feature = 'f', id = 's', label = 'S', type = 'integer', min = 0, max = 9, "
-           "default = 3}]\npatch = [" +
+           "option = [{feature = 'f', id = 'n', label = 'N', type = 'integer', min = 0, max = 4294967295, default = 305419896}, {feature = 'f', id = 's', label = 'S', type = 'integer', min = 0, max = 9, default = 3}]\npatch = [" +
            patches + "]\n";
 }
 
@@ -54,8 +52,7 @@ static const Case CASES[] = {
     {"a requirement switches on what is needed",
      {{"a", needs("")},
       {"b",
-       "feature = [{id = 'f', name = 'F'}, {id = 'h', name = 'H'}]\nconstraint = [{feature = 'f', kind = "
-       "'requires_feature', requires_feature = 'h'}]"}},
+       "feature = [{id = 'f', name = 'F'}, {id = 'h', name = 'H'}]\nconstraint = [{feature = 'f', kind = 'requires_feature', requires_feature = 'h'}]"}},
      "",
      START + "a@1.0.0\nfeature:f=enabled\nb@1.0.0\nfeature:f=enabled\nfeature:h=enabled\nb/f for a/f\n"},
     {"each requirement counts, even between the same features",
@@ -98,18 +95,18 @@ static const Case CASES[] = {
      "dependency cycle includes a\n"},
     {"a feature without the one it needs",
      {{"a",
-       "feature = [{id = 'f', name = 'F'}, {id = 'h', name = 'Horn'}]\nconstraint = [{feature = 'f', kind = "
-       "'requires_feature', requires_feature = 'h'}]"}},
+       "feature = [{id = 'f', name = 'F'}, {id = 'h', name = 'Horn'}]\nconstraint = [{feature = 'f', kind = 'requires_feature', requires_feature = 'h'}]"}},
      "feature = [{package_id = 'a', id = 'f', enabled = true}]",
      "a/f: requires Horn to be enabled\n"},
     {"values become bytes, in the order asked for",
      {{"a",
-       writes("{feature = 'f', target = 'main_exe', address = 0x80010000, expected = '0000043C00008434', "
-              "replace_from = {option = 'n', encoding = 'mips_lui_ori_u32'}}, " +
-              user_write("00112233", "order = -1, fields = [{replace = 'aa'}, {offset = 2, replace = 'bb'}, "
-                                     "{offset = 3, replace = '33'}]") +
-              ", " + user_write("00", "replace = '01', when_integer = {option = 's', op = 'gt', value = 3}") +
-              ", " + user_write("03", "replace_from = {option = 's', encoding = 'u8'}", 1))}},
+       writes(
+           "{feature = 'f', target = 'main_exe', address = 0x80010000, expected = '0000043C00008434', replace_from = {option = 'n', encoding = 'mips_lui_ori_u32'}}, " +
+           user_write(
+               "00112233",
+               "order = -1, fields = [{replace = 'aa'}, {offset = 2, replace = 'bb'}, {offset = 3, replace = '33'}]") +
+           ", " + user_write("00", "replace = '01', when_integer = {option = 's', op = 'gt', value = 3}") +
+           ", " + user_write("03", "replace_from = {option = 's', encoding = 'u8'}", 1))}},
      "",
      START + "a@1.0.0\nfeature:f=enabled\nfeature:f:n=305419896\nfeature:f:s=3\n"
              "sparse_disc_user@9300:guard=00112233:owned=0=aa,2=bb,:a:f\n"
@@ -131,9 +128,7 @@ static const Case CASES[] = {
     {"one place under two addresses",
      {{"a",
        writes(
-           "{feature = 'f', target = 'main_exe', address = 0x80010000, expected = '0011', replace = "
-           "'0012'}, {feature = 'f', target = 'main_exe', address = 0xA0010001, expected = '11', replace = "
-           "'13'}")}},
+           "{feature = 'f', target = 'main_exe', address = 0x80010000, expected = '0011', replace = '0012'}, {feature = 'f', target = 'main_exe', address = 0xA0010001, expected = '11', replace = '13'}")}},
      "",
      "a/f collides at main_exe:0xa0010001-0xa0010002 with a/f\n"},
     {"code of this program has one owner",
@@ -158,10 +153,11 @@ struct Plans : ModsFolder {
     ModPlan resolve(const std::vector<Package>& packages, const std::string& state) {
         std::filesystem::remove_all(folder.path / "installed");
         for (const Package& package : packages)
-            folder.write(fmt::format("installed/{}/1.0.0/manifest.toml", package.id),
-                         fmt::format("format_version = 7\nid = '{}'\nversion = '1.0.0'\nname = 'N'\ntarget = "
-                                     "[{{game_id = '{}', disc_sha256 = '{}'}}]\n{}",
-                                     package.id, package.game, disc, package.manifest));
+            folder.write(
+                fmt::format("installed/{}/1.0.0/manifest.toml", package.id),
+                fmt::format(
+                    "format_version = 7\nid = '{}'\nversion = '1.0.0'\nname = 'N'\ntarget = [{{game_id = '{}', disc_sha256 = '{}'}}]\n{}",
+                    package.id, package.game, disc, package.manifest));
         for (const auto& [path, content] : files) folder.write(path, content);
         folder.write("state.toml", "format_version = 2\n" + state);
         EXPECT_TRUE(manager.load_catalog(&error) && manager.load_state(&error)) << error;
@@ -196,10 +192,11 @@ TEST_F(Plans, SelectionAgainstOutcome) {
 
 TEST_F(Plans, ADiscIsReadOnlyForAPackageThatIsOn) {
     disc = digest("disc");
-    resolve({{"a", OFF},
-             {"b", "feature = [{id = 'f', name = 'F'}]\nrequirement = [{feature = 'f', package = 'a', "
-                   "requires_feature = 'f'}]\n"}},
-            "");
+    resolve(
+        {{"a", OFF},
+         {"b",
+          "feature = [{id = 'f', name = 'F'}]\nrequirement = [{feature = 'f', package = 'a', requires_feature = 'f'}]\n"}},
+        "");
     int reads = 0;
     const ImageFingerprint image([&] { return reads++, disc; });
     EXPECT_TRUE(manager.resolve("g", "", image).valid);
@@ -258,8 +255,7 @@ TEST_F(Plans, FilesOverTheDisc) {
 TEST_F(Plans, OneDiscCanBeMadeOfAnother) {
     const std::string sum = digest("patch");
     const std::string manifest = fmt::format(
-        "derived_disc = [{{patch = 'file', patch_sha256 = '{0}', output_size = 9, output_sha256 = "
-        "'{0}'}}]",
+        "derived_disc = [{{patch = 'file', patch_sha256 = '{0}', output_size = 9, output_sha256 = '{0}'}}]",
         sum);
     files = {{"installed/a/1.0.0/file", "patch"}, {"installed/b/1.0.0/file", "patch"}};
     const std::string state = "package = [{id = 'a', enabled = true}, {id = 'b', enabled = ";

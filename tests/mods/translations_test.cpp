@@ -1,5 +1,5 @@
-// Translation files, and what becomes of texts in a console's memory. Python's shift_jis codec is the judge
-// of letters.
+// Translation files, and what becomes of texts in a console's memory. Python's shift_jis codec is the
+// judge of letters.
 #include "base/checksums.h"
 #include "board/guest_memory.h"
 #include "gpu/gpu.h"
@@ -239,10 +239,8 @@ TEST_F(Translations, WrittenOverInMemory) {
 }
 
 TEST_F(Translations, PicturesWhereTheyAppear) {
-    load("vram_patch = [{x = 1022, y = 5, w = 2, h = 2, src_hex = '0100020003000400', en_hex = "
-         "'0500060007000800'}, "
-         "{x = 1023, y = 5, w = 2, h = 1, src_hex = '01000200', en_hex = '05000600'}, "
-         "{x = 0, y = 0, w = 1, h = 1, src_hex = '010', en_hex = '0500'}]");
+    load(
+        "vram_patch = [{x = 1022, y = 5, w = 2, h = 2, src_hex = '0100020003000400', en_hex = '0500060007000800'}, {x = 1023, y = 5, w = 2, h = 1, src_hex = '01000200', en_hex = '05000600'}, {x = 0, y = 0, w = 1, h = 1, src_hex = '010', en_hex = '0500'}]");
     const auto pixels = [] {
         return std::vector<u16>{gpu_vram[6142], gpu_vram[6143], gpu_vram[7166], gpu_vram[7167]};
     };
@@ -297,8 +295,7 @@ TEST_F(Translations, WhatTranslatorsSee) {
     put(TEXT - 1, std::string(1, '\0'));
     const auto listed = [&](const std::string& bytes, const char* count, const char* end, const char* known) {
         return fmt::format(
-            "{{\"hash\":\"{:016x}\",\"addr\":\"80020000\",\"pc\":\"80030000\",\"ra\":\"80031000\",\"len\":{},"
-            "\"count\":{},\"term\":\"{}\",\"xl\":{},\"hex\":\"{}\"}}",
+            "{{\"hash\":\"{:016x}\",\"addr\":\"80020000\",\"pc\":\"80030000\",\"ra\":\"80031000\",\"len\":{},\"count\":{},\"term\":\"{}\",\"xl\":{},\"hex\":\"{}\"}}",
             quick_hash(bytes.data(), bytes.size()), bytes.size(), count, end, known, hex(bytes));
     };
     EXPECT_EQ(command("todo"), "[" + listed(unknown, "2", "ffff", "false") + "]");

@@ -64,8 +64,8 @@ TEST(Movie, EveryPlaneWithinOneLevelOfFfmpegs) {
     const std::string folder = std::string(OUT_FOLDER) + "/movie_test";
     std::filesystem::create_directories(folder);
     const std::string make =
-        "ffmpeg -v error -f lavfi -i testsrc2=size=96x64:rate=15 -frames:v 6 -pix_fmt rgb24 -f "
-        "rawvideo - | " MOVIE_MAKER " 96 64 4 > '" +
+        "ffmpeg -v error -f lavfi -i testsrc2=size=96x64:rate=15 -frames:v 6 -pix_fmt rgb24 -f rawvideo - | " MOVIE_MAKER
+        " 96 64 4 > '" +
         folder + "/movie.str'";
     ASSERT_EQ(system(make.c_str()), 0);
     const std::string movie = read_file(folder + "/movie.str");

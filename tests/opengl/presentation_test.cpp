@@ -224,8 +224,8 @@ TEST_F(Presentation, UpscalersComeCloserToTheOriginal) {
     EXPECT_NE(gl_run_upscaler(1, 320, 240, 1280, 960, 0.5f), 0u);
 }
 
-// At 144 refreshes and 60 frames a second each frame gets two or three pictures, the newer frame ever
-// stronger.
+// At 144 refreshes and 60 frames a second each frame gets two or three pictures, the newer
+// frame ever stronger.
 TEST_F(Presentation, BlendsFramesByTheClock) {
     open(320, 240);
     gl_configure_frame_blending(1, 0, 144, 0, 60);

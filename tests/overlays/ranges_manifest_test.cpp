@@ -1,5 +1,5 @@
-// The list beside a library decides which guest bytes may run natively: whatever is odd in it refuses it
-// whole.
+// The list beside a library decides which guest bytes may run natively: whatever is odd in it
+// refuses it whole.
 #include "overlays/library_cache.h"
 #include "support/temp_folder.h"
 
@@ -22,10 +22,11 @@ TEST(RangesManifest, WhatAListSays) {
     EXPECT_EQ(list.entries[0].crc, 0xDEADBEEFu);
     EXPECT_EQ(list.entries[0].ranges[1].start, 0x8009B000u);
     EXPECT_EQ(read("S a0000000\nF a009a000 1\nR 8009a000 4\n").segment, 0xA0000000u);
-    EXPECT_EQ(read("# vantrel overlay provenance hosted-v1\n# vantrel overlay provenance hosted-v1\nF "
-                   "8009a000 1\nR 8009a000 4\n")
-                  .provenance,
-              -1);
+    EXPECT_EQ(
+        read(
+            "# vantrel overlay provenance hosted-v1\n# vantrel overlay provenance hosted-v1\nF 8009a000 1\nR 8009a000 4\n")
+            .provenance,
+        -1);
 }
 
 TEST(RangesManifest, OddListsAreRefusedWhole) {

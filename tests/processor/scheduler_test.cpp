@@ -54,8 +54,7 @@ TEST_F(Scheduler, StopsAtThreadsThatCantGoOn) {
         {[&] { psx_scheduler_run(&ctx); },
          "scheduler: TCB 0x80000800 has non-dispatchable resume PC 0x00000000\n"},
         {[&] { save_context_to_tcb(&ctx, tcb(0), psx_exception_sentinel); },
-         "fatal: exception sentinel 0x80000048 persisted in TCB 0x80000800 resume PC "
-         "(save_context_to_tcb)\n"},
+         "fatal: exception sentinel 0x80000048 persisted in TCB 0x80000800 resume PC (save_context_to_tcb)\n"},
         {[&] { resume_after_state_restore(0); },
          "savestate restore: non-dispatchable resume PC 0x00000000\n"},
         {[&] {

@@ -1,5 +1,5 @@
-// Modules on players' machines are kept until CODEGEN_HASH changes. This notices a change of what they are
-// made of.
+// Modules on players' machines are kept until CODEGEN_HASH changes. This notices a change of what they
+// are made of.
 #include "base/checksums.h"
 #include "processor/recompiled/abi_table.h"
 #include "recompiler/bios_module.h"

@@ -37,12 +37,11 @@ TEST(Mips, AgreesWithTheAssemblersDisassembler) {
     const std::string file = OUT_FOLDER "/words.bin";
     const std::vector<u32> code = words();
     std::ofstream(file, std::ios::binary).write((const char*)code.data(), (std::streamsize)code.size() * 4);
-    FILE* const tool = popen(("mipsel-linux-gnu-objdump -D -z -b binary -m mips:3000 -EL -M "
-                              "no-aliases,reg-names=32,cp0-names=numeric "
-                              "--adjust-vma=0x80010000 " +
-                              file)
-                                 .c_str(),
-                             "r");
+    FILE* const tool = popen(
+        ("mipsel-linux-gnu-objdump -D -z -b binary -m mips:3000 -EL -M no-aliases,reg-names=32,cp0-names=numeric --adjust-vma=0x80010000 " +
+         file)
+            .c_str(),
+        "r");
     ASSERT_NE(tool, nullptr);
     char line[200], text[160];
     u32 pc, word, compared = 0, decoded = 0;

@@ -1,5 +1,5 @@
-// Guest code played by the test: a BIOS backend whose run entries call a function of the host with the guest
-// pc.
+// Guest code played by the test: a BIOS backend whose run entries call a function of the host with
+// the guest pc.
 #pragma once
 
 #include "bios/bios_modules.h"

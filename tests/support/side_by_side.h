@@ -21,8 +21,8 @@ struct CompiledCode {
     std::function<void()> begin = [] {}; // before each run
     std::function<bool(u32 pc)> begins_function;
     bool polls_between_functions; // when one runs into the next (BIOS code)
-    // Goes on at `pc` in place of calling the function; only the places where it comes back are compared
-    // then.
+    // Goes on at `pc` in place of calling the function; only the places where it comes back
+    // are compared then.
     std::function<void(CpuContext* ctx, u32 pc)> enter = {};
     // Physical; a run that writes here ends: only the interpreter notices.
     std::vector<std::pair<u32, u32>> code;

@@ -135,11 +135,10 @@ TEST_F(SiteValues, lists_have_room_for_256_sites) {
     testing::internal::CaptureStderr();
     set_widescreen_branch_sites(addresses, {}, {});
     EXPECT_EQ(set_draw_distance_clamp_sites(clamps), 256);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "[widescreen] bltz_sites: 300 sites exceed the interpreter cap of 256; sites past the cap stay "
-              "vanilla in "
-              "interpreted code\n"
-              "vantrel: [[draw_distance.clamp]] lists 300 sites; keeping the first 256\n");
+    EXPECT_EQ(
+        testing::internal::GetCapturedStderr(),
+        "[widescreen] bltz_sites: 300 sites exceed the interpreter cap of 256; sites past the cap stay vanilla in interpreted code\n"
+        "vantrel: [[draw_distance.clamp]] lists 300 sites; keeping the first 256\n");
     EXPECT_TRUE(widescreen_find_bltz_site(addresses[255] & 0x1FFFFFFF));
     EXPECT_FALSE(widescreen_find_bltz_site(addresses[256]));
     EXPECT_FALSE(find_draw_distance_clamp_site(addresses[3], 3)) << "off until it is switched on";

@@ -1,7 +1,7 @@
 // Every kind of site in guest code, compiled and interpreted: both answer alike, and as the game's own code
 // does while the picture isn't wider.
 #include "config/game_config.h"
-#include "frontend/widescreen_setup.h"
+#include "frontend/start/widescreen_setup.h"
 #include "game/sample_code.h"
 #include "geometry/gte.h"
 #include "geometry/perspective.h"
@@ -95,8 +95,8 @@ TEST_F(WidescreenSites, compiled_and_interpreted_code_are_widened_alike) {
     }
 }
 
-// The coprocessor can't hold an x beyond 1023, and then takes the wrong side of such a triangle for the right
-// one.
+// The coprocessor can't hold an x beyond 1023, and then takes the wrong side of such a triangle for
+// the right one.
 TEST_F(WidescreenSites, the_winding_of_a_triangle_beyond_the_edge_is_known_exactly) {
     widen(true);
     const u32 points[3][2] = {{0, 0}, {3000, 100}, {1000, 40}};

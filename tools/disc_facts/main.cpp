@@ -1,6 +1,6 @@
-// disc_facts DISC: what the launcher's catalogue needs to know of a game's disc, a line each: serial, region,
-// image, and the file with its data. DISC may be a folder with a game.toml, which knows less when it names no
-// disc.
+// disc_facts DISC: what the launcher's catalogue needs to know of a game's disc, a line each: serial,
+// region, image, and the file with its data. DISC may be a folder with a game.toml, which knows less when it
+// names no disc.
 #include "install/disc_images.h"
 
 #include "config/game_config.h"

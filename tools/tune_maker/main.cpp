@@ -21,8 +21,8 @@ static std::vector<Frame> song;
 static double step_seconds() { return 60 / BEATS_A_MINUTE / 4; }
 static double pitch_of(int note) { return 440 * std::exp2((note - 69) / 12.0); }
 
-// Adds a voice from a step on; what runs over the end sounds at the start. `wave` gets the seconds since the
-// note began.
+// Adds a voice from a step on; what runs over the end sounds at the start. `wave` gets the seconds since
+// the note began.
 template <typename Wave> static void add(int step, double seconds, double volume, double side, Wave&& wave) {
     const size_t start = (size_t)(step * step_seconds() * rate), count = (size_t)(seconds * rate);
     for (size_t i = 0; i < count; i++) {

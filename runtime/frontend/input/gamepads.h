@@ -1,5 +1,5 @@
-// The host's gamepads: each player keeps the own one, and a port that lost its gamepad takes the next free
-// one.
+// The host's gamepads: each player keeps the own one, and a port that lost its gamepad takes the
+// next free one.
 #pragma once
 
 #include "base/types.h"

@@ -1,23 +1,23 @@
-// Events first, then the gamepad's chords, whose state is asked for; a menu that any of them opened runs
-// last.
+// Events first, then the gamepad's chords, whose state is asked for; a menu that any of them
+// opened runs last.
 #include "frontend/input/host_actions.h"
 
 #include "base/data_files.h"
 #include "base/host_clock.h"
 #include "base/osd.h"
 #include "drive/cdrom.h"
-#include "frontend/command_line.h"
-#include "frontend/fast_forward.h"
-#include "frontend/fps_readout.h"
-#include "frontend/frame_pump.h"
-#include "frontend/host_window.h"
+#include "frontend/frames/fast_forward.h"
+#include "frontend/frames/fps_readout.h"
+#include "frontend/frames/frame_pump.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/menus.h"
 #include "frontend/input/pad_capture.h"
-#include "frontend/opengl_window.h"
-#include "frontend/startup.h"
-#include "frontend/video_setup.h"
+#include "frontend/start/command_line.h"
+#include "frontend/start/startup.h"
+#include "frontend/start/video_setup.h"
+#include "frontend/window/host_window.h"
+#include "frontend/window/opengl_window.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>

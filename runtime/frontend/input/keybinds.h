@@ -1,5 +1,5 @@
-// Keyboard and mouse buttons as pads: keybinds.ini beside the program binds up to two keys to each input of
-// each player.
+// Keyboard and mouse buttons as pads: keybinds.ini beside the program binds up to two keys to each input
+// of each player.
 #pragma once
 
 #include "base/types.h"

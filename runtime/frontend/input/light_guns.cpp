@@ -7,8 +7,8 @@
 #include "frontend/input/gamepads.h"
 #include "frontend/input/pad_capture.h"
 #include "frontend/input/pad_slots.h"
-#include "frontend/presentation.h"
-#include "frontend/startup.h"
+#include "frontend/start/startup.h"
+#include "frontend/window/presentation.h"
 #include "gpu/gpu.h"
 #include "ports/pads.h"
 

@@ -2,12 +2,12 @@
 
 #include "base/host_clock.h"
 #include "base/osd.h"
-#include "frontend/frame_pump.h"
+#include "frontend/frames/frame_pump.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/pad_capture.h"
-#include "frontend/presentation.h"
+#include "frontend/window/presentation.h"
 #include "reports/fatal_stop.h"
 
 #include <SDL3/SDL_events.h>

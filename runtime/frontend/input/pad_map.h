@@ -1,5 +1,5 @@
-// What on a gamepad drives which input of the console's pad: input.ini's table for all gamepads and those for
-// single ones.
+// What on a gamepad drives which input of the console's pad: input.ini's table for all gamepads and those
+// for single ones.
 #pragma once
 
 #include "base/types.h"

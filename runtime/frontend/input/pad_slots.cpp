@@ -3,7 +3,7 @@
 
 #include "frontend/input/ini_text.h"
 #include "frontend/input/pad_map.h"
-#include "frontend/startup.h"
+#include "frontend/start/startup.h"
 #include "ports/pads.h"
 
 #include <algorithm>

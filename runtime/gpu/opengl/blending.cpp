@@ -78,10 +78,9 @@ void gl_configure_frame_blending(int enabled, int mode, double host_hz, double p
     static const char* const modes[] = {"linear blend", "change-adaptive blend",
                                         "hold, in-between frames from render passes"};
     if (on)
-        printf("vantrel: GL temporal frame blending enabled: %.1f presents/s from %.3f guest frames/s on the "
-               "render "
-               "thread (%s; no motion vectors)\n",
-               rate, guest, modes[mode == BLEND_BY_CHANGE || mode == BLEND_HOLD ? mode : BLEND_LINEAR]);
+        printf(
+            "vantrel: GL temporal frame blending enabled: %.1f presents/s from %.3f guest frames/s on the render thread (%s; no motion vectors)\n",
+            rate, guest, modes[mode == BLEND_BY_CHANGE || mode == BLEND_HOLD ? mode : BLEND_LINEAR]);
     else
         printf("vantrel: GL temporal frame blending disabled (host %.1f Hz)\n", host_hz);
 }

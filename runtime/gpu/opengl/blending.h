@@ -24,8 +24,8 @@ extern GlFrameBlendingStats gl_blending_stats;
 void gl_reset_blending(); // the last frames are no longer what the next one follows
 void gl_delete_blending();
 
-// Takes the part of a surface that is displayed. `keys` change with every new picture of the game, as does
-// `changed`.
+// Takes the part of a surface that is displayed. `keys` change with every new picture of the game,
+// as does `changed`.
 void gl_blend_capture(u32 framebuffer, const GlRect& area, const i32 (&keys)[2], bool changed);
 // Lasts until the next frame is due. show(texture) puts a picture of the captured size into the window.
 void gl_present_blended(void (*show)(u32 texture));

@@ -1,5 +1,5 @@
-// The OpenGL functions, loaded by name: the program starts on machines without OpenGL too. gl.Clear is
-// glClear.
+// The OpenGL functions, loaded by name: the program starts on machines without OpenGL too.
+// gl.Clear is glClear.
 #pragma once
 
 #define GL_GLEXT_PROTOTYPES // declared for their types; nothing links them

@@ -104,12 +104,11 @@ const GlSurface* gl_hires_window_for_span(i32 x0, i32 x1) {
         window = gl_create_hires_window(meeting, meeting_mask);
     if (!window && all_mask) window = gl_create_hires_window(aligned, 0);
     if (!window && !refused)
-        printf("vantrel: GL high-resolution window [%d,%d) at %dx does not fit beside %d tile%s (GPU limit "
-               "%d, %llu "
-               "MiB budget); that display presents at 1x\n",
-               aligned.x0, aligned.x1, gl_internal_scale, gl_hires_window_count,
-               gl_hires_window_count == 1 ? "" : "s", gl_max_texture_dim,
-               (unsigned long long)(gl_vram_budget >> 20));
+        printf(
+            "vantrel: GL high-resolution window [%d,%d) at %dx does not fit beside %d tile%s (GPU limit %d, %llu MiB budget); that display presents at 1x\n",
+            aligned.x0, aligned.x1, gl_internal_scale, gl_hires_window_count,
+            gl_hires_window_count == 1 ? "" : "s", gl_max_texture_dim,
+            (unsigned long long)(gl_vram_budget >> 20));
     refused |= !window;
     return window;
 }

@@ -16,8 +16,8 @@ struct GlHost {
     void (*wait_until)(double seconds);
 };
 
-// After gpu_init and set_internal_scale. 0 = this machine's OpenGL can't do it, and the software renderer
-// draws.
+// After gpu_init and set_internal_scale. 0 = this machine's OpenGL can't do it, and the
+// software renderer draws.
 int gl_init(const GlHost& host);
 void gl_shutdown();
 

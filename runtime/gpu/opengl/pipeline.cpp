@@ -74,10 +74,9 @@ static void choose_scales() {
     gl_surface_scale = gl_hires_window ? 1 : whole;
     const unsigned long long budget = gl_vram_budget >> 20;
     if (gl_hires_window) {
-        printf("vantrel: GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, "
-               "budget "
-               "%llu MiB); keeping VRAM at 1x and the displayed area at %dx (high-resolution window)\n",
-               wanted, whole, gl_max_texture_dim, budget, window);
+        printf(
+            "vantrel: GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, budget %llu MiB); keeping VRAM at 1x and the displayed area at %dx (high-resolution window)\n",
+            wanted, whole, gl_max_texture_dim, budget, window);
         gl_scale_clamp_reasons = window < wanted;
     } else if (whole != wanted) {
         printf("vantrel: GL internal scale %dx clamped to %dx (%s%s; GPU max texture %d, budget %llu MiB)\n",
@@ -145,11 +144,10 @@ static void report_stats() {
     if (!env_flag("PSX_RUNTIME_PERF_DIAG", 0) || !gl_present_count) return;
     const auto a_frame = [](u64 count) { return (double)count / (double)gl_present_count; };
     printf("vantrel: GL showed %llu pictures\n", (unsigned long long)gl_present_count);
-    printf("vantrel: GL a frame: %.3f batches, %.3f of one blended primitive, %.3f texture packs, %.3f "
-           "read-backs, %.3f "
-           "uploads\n",
-           a_frame(gl_stats.batches), a_frame(gl_stats.blended_alone), a_frame(gl_stats.packs),
-           a_frame(gl_stats.readbacks), a_frame(gl_stats.uploads));
+    printf(
+        "vantrel: GL a frame: %.3f batches, %.3f of one blended primitive, %.3f texture packs, %.3f read-backs, %.3f uploads\n",
+        a_frame(gl_stats.batches), a_frame(gl_stats.blended_alone), a_frame(gl_stats.packs),
+        a_frame(gl_stats.readbacks), a_frame(gl_stats.uploads));
 }
 
 void gl_shutdown() {

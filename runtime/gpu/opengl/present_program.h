@@ -1,5 +1,5 @@
-// The shader that brings a picture into the window: filters, edge smoothing, sharpening, scanlines,
-// brightness.
+// The shader that brings a picture into the window: filters, edge smoothing,
+// sharpening, scanlines, brightness.
 #pragma once
 
 #include "gpu/opengl/functions.h"

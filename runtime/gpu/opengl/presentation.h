@@ -23,6 +23,6 @@ int gl_set_bezel_image(const u32* pixels, i32 width, i32 height);
 
 void gl_set_static_screen_flag(int on); // the game shows a still 2D picture
 
-// Where in the displayed picture a window position lies, from 0 to 1. 1 = inside, 0 = outside, -1 = no
-// window.
+// Where in the displayed picture a window position lies, from 0 to 1. 1 = inside, 0 = outside, -1
+// = no window.
 int gl_window_to_display(float* u, float* v, float window_x, float window_y);

@@ -237,8 +237,8 @@ void gl_emit_textured_rect(i32 x, i32 y, i32 w, i32 h, i32 u0, i32 v0, i32 u1, i
     emit(true, t.filter, vertices, 6);
 }
 
-// A line is a strip one console pixel thick whose ends are cut along the shorter axis, both end pixels
-// included.
+// A line is a strip one console pixel thick whose ends are cut along the shorter axis, both
+// end pixels included.
 void gl_emit_line(i32 x0, i32 y0, i32 x1, i32 y1, u16 c0, u16 c1) {
     const float dx = (float)(x1 - x0), dy = (float)(y1 - y0);
     const bool flat = std::abs(dx) >= std::abs(dy);

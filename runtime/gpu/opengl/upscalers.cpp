@@ -80,8 +80,8 @@ void main() {
 }
 )";
 
-// Interpolates along the direction in which the picture changes least, out of four, and sharpens in the same
-// step.
+// Interpolates along the direction in which the picture changes least, out of four, and sharpens in
+// the same step.
 static const char* const direction_source = R"(
 layout(local_size_x = 16, local_size_y = 16) in;
 layout(rgba8, binding = 0) writeonly uniform image2D u_output;

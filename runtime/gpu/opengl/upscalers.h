@@ -1,5 +1,5 @@
-// Two ways to enlarge the finished picture with sharper edges than plain filtering gives. Both need
-// OpenGL 4.3.
+// Two ways to enlarge the finished picture with sharper edges than plain filtering gives. Both
+// need OpenGL 4.3.
 #pragma once
 
 #include "gpu/opengl/functions.h"

@@ -66,8 +66,8 @@ static void size_scratch(i32 width, i32 height) {
     gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, scratch.texture, 0);
 }
 
-// Takes a piece of VRAM into the scratch texture at `scale`: from the whole, then sharper where a window has
-// it.
+// Takes a piece of VRAM into the scratch texture at `scale`: from the whole, then sharper where a
+// window has it.
 static void take_piece(i32 scale, i32 x, i32 y, i32 w, i32 h, i32 column, i32 row) {
     gl_clip_nothing();
     const auto take = [=](const GlSurface& surface) {

@@ -96,8 +96,7 @@ static void read_replace_from(const toml::value& entry, const ModPackage& packag
     require(
         patch.target == ModPatchTarget::main_exe && patch.expected.size() == 8 && !from.offset &&
             !from.addend && patch.address % 4 == 0,
-        "typed MIPS LUI/ORI encoding requires one aligned complete main_exe instruction pair at offset zero "
-        "without an addend");
+        "typed MIPS LUI/ORI encoding requires one aligned complete main_exe instruction pair at offset zero without an addend");
     require(is_linked_pair(patch.expected.data()),
             "typed MIPS encoding guard is not a linked LUI/ORI register pair");
 }

@@ -10,8 +10,8 @@
 
 using VantrelV4::ModPackage;
 
-// For a path that was found safe. Without its ".." no link inside the package can lead elsewhere through
-// them.
+// For a path that was found safe. Without its ".." no link inside the package can lead
+// elsewhere through them.
 static std::filesystem::path inside_package(const ModPackage& package, const std::string& path) {
     return package.directory / std::filesystem::path(path).lexically_normal();
 }

@@ -1,5 +1,5 @@
-// The options of a package's features: finding them, judging values, and the order that constraints ask of
-// them.
+// The options of a package's features: finding them, judging values, and the order that constraints
+// ask of them.
 #pragma once
 
 #include "mods/packages/package.h"

@@ -104,8 +104,8 @@ struct ModPatchField {
     i64 addend = 0;
 };
 
-// A write that happens only where `expected` stands. Its new bytes come from one of `replace`, `replace_from`
-// and `fields`.
+// A write that happens only where `expected` stands. Its new bytes come from one of `replace`,
+// `replace_from` and `fields`.
 struct ModPatch {
     std::string feature;
     ModPatchTarget target = ModPatchTarget::main_exe;

@@ -78,6 +78,6 @@ struct ModPlan {
     std::vector<std::string> left_out; // a line for each package that is on by itself, but for another game
 };
 
-// Whether this program has code under a plugin's key. Set by whoever holds that code; without it there is
-// none.
+// Whether this program has code under a plugin's key. Set by whoever holds that code; without it
+// there is none.
 extern bool (*is_mod_plugin_usable)(const std::string& key);

@@ -16,8 +16,8 @@ static void record_requirement_problem(ModPlan& plan, const std::string& package
                              wanted.package, wanted.requires_feature});
 }
 
-// Switches on what a feature needs within its own package. Each feature is looked at once, however many need
-// it.
+// Switches on what a feature needs within its own package. Each feature is looked at once, however
+// many need it.
 static bool require_features(const ModPackage& package, ModSelection& selection, const std::string& feature,
                              std::string& error) {
     std::vector<std::string> reached{feature};

@@ -31,11 +31,11 @@ static void load_tables() {
     watch(xlate_function_entry_hook);
     vram_uploaded = xlate_apply && !tables.vram_patches.empty() ? xlate_on_vram_upload : nullptr;
     if (exists)
-        fprintf(stderr,
-                "[xlate] loaded %u entries + %zu glyph-labels + %zu vram-patches + %zu msg-inplace from %u "
-                "file(s) in %s (lang=%s apply=%s)\n",
-                tables.entry_rows, tables.labels.size(), tables.vram_patches.size(), tables.messages.size(),
-                tables.files, folder.c_str(), current_language.c_str(), xlate_apply ? "on" : "off");
+        fprintf(
+            stderr,
+            "[xlate] loaded %u entries + %zu glyph-labels + %zu vram-patches + %zu msg-inplace from %u file(s) in %s (lang=%s apply=%s)\n",
+            tables.entry_rows, tables.labels.size(), tables.vram_patches.size(), tables.messages.size(),
+            tables.files, folder.c_str(), current_language.c_str(), xlate_apply ? "on" : "off");
 }
 
 void xlate_init(const std::filesystem::path& base, const std::string& language) {
@@ -70,14 +70,15 @@ static int print_statistics(JsonText& out) {
     const size_t labels = count_patched(tables.labels), messages = count_patched(tables.messages);
     u64 pictures = 0;
     for (const VramPatch& patch : tables.vram_patches) pictures += patch.applied;
-    out.add("{\"lang\":\"%s\",\"apply\":%s,\"capture\":%s,\"table_entries\":%zu,\"distinct_captured\":%zu,"
-            "\"calls\":%" PRIu64 ",\"hits\":%" PRIu64 ",\"glyph_labels\":%zu,\"glyph_patched\":%zu,"
-            "\"glyph_pending\":%zu,\"vram_patches\":%zu,\"vram_applied\":%" PRIu64 ",\"msg_inplace\":%zu,"
-            "\"msg_inplace_patched\":%zu,\"msg_inplace_pending\":%zu}",
-            json_escape(current_language).c_str(), yes(xlate_apply), yes(xlate_capture),
-            tables.entries.size(), xlate_captured.size(), xlate_calls.load(), xlate_hits.load(),
-            tables.labels.size(), labels, tables.labels.size() - labels, tables.vram_patches.size(), pictures,
-            tables.messages.size(), messages, tables.messages.size() - messages);
+    out.add(
+        "{\"lang\":\"%s\",\"apply\":%s,\"capture\":%s,\"table_entries\":%zu,\"distinct_captured\":%zu,\"calls\":%" PRIu64
+        ",\"hits\":%" PRIu64
+        ",\"glyph_labels\":%zu,\"glyph_patched\":%zu,\"glyph_pending\":%zu,\"vram_patches\":%zu,\"vram_applied\":%" PRIu64
+        ",\"msg_inplace\":%zu,\"msg_inplace_patched\":%zu,\"msg_inplace_pending\":%zu}",
+        json_escape(current_language).c_str(), yes(xlate_apply), yes(xlate_capture), tables.entries.size(),
+        xlate_captured.size(), xlate_calls.load(), xlate_hits.load(), tables.labels.size(), labels,
+        tables.labels.size() - labels, tables.vram_patches.size(), pictures, tables.messages.size(), messages,
+        tables.messages.size() - messages);
     return out.end("");
 }
 
@@ -111,8 +112,8 @@ static int print_captured(JsonText& out, bool all) {
         std::string hex;
         for (u8 byte : record.bytes) hex += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
         if (out.add("%s{\"hash\":\"%016" PRIx64
-                    "\",\"addr\":\"%08x\",\"pc\":\"%08x\",\"ra\":\"%08x\",\"len\":%zu,"
-                    "\"count\":%" PRIu64 ",\"term\":\"%s\",\"xl\":%s,\"hex\":\"%s\"}",
+                    "\",\"addr\":\"%08x\",\"pc\":\"%08x\",\"ra\":\"%08x\",\"len\":%zu,\"count\":%" PRIu64
+                    ",\"term\":\"%s\",\"xl\":%s,\"hex\":\"%s\"}",
                     between, hash, record.address, record.function, record.return_address,
                     record.bytes.size(), record.count, record.end == TextEnd::ffff ? "ffff" : "nul",
                     yes(translated), hex.c_str()))

@@ -12,8 +12,8 @@ typedef struct GameCodeRange {
     u32 start, length;
 } GameCodeRange;
 
-// The generation changes whenever the bitmap does; every cache of decoded guest code is valid for one
-// generation.
+// The generation changes whenever the bitmap does; every cache of decoded guest code is valid
+// for one generation.
 extern u32 code_page_dirty_bitmap[PAGE_WORDS];
 extern u32 code_page_generation;
 

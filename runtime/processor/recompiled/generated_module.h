@@ -27,9 +27,9 @@ void refresh_plain_timing(void);
 enum { QUIET_POLLS = 16384 }; // then one has something to do anyway
 int psx_quiet_poll(const CpuContext* ctx, u32 spent);
 
-// At the end of each round of a loop that only looks, be it at devices: once two rounds have gone alike, all
-// up to the next event pass at once. The loop also ends when register `counter`, if it has one, is what
-// `until` is.
+// At the end of each round of a loop that only looks, be it at devices: once two rounds have gone alike,
+// all up to the next event pass at once. The loop also ends when register `counter`, if it has one, is
+// what `until` is.
 void pass_known_rounds(CpuContext* ctx, u32 loop, u32 counter, u32 until);
 
 typedef void GeneratedFunction(CpuContext* ctx);

@@ -1,5 +1,5 @@
-// What generated code calls when it is linked into the program: the runtime by name, the support routines
-// inlined.
+// What generated code calls when it is linked into the program: the runtime by name, the
+// support routines inlined.
 #pragma once
 
 #define CALLED_FORMS

@@ -47,8 +47,8 @@ SUPPORT_ROUTINE void end_overlap(CpuContext* ctx, u32 mask) {
     if (mask) ctx->load_countdown[lowest_register(mask)] = 0;
 }
 
-// The common steps of every instruction that isn't a load. `mask`: the registers it names, bit r = register
-// r.
+// The common steps of every instruction that isn't a load. `mask`: the registers it names, bit r
+// = register r.
 FORM_ROUTINE void read_registers(CpuContext* ctx, u32 mask) {
     tick_instruction(ctx);
     end_overlap(ctx, mask);

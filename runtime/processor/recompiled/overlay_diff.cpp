@@ -257,10 +257,10 @@ void shadow_call(CpuContext* ctx, u32 target, i32 index) {
         copy_registers(stats.first_interpreted, *ctx);
     }
     record_divergence(outcome, candidate.address, native, interpreted);
-    fprintf(stderr,
-            "vantrel: compiled overlay code at 0x%08X differs from the interpreter (%s %d: 0x%X, not 0x%X) "
-            "and is not used\n",
-            candidate.address | candidate.segment, "kind", outcome.kind, outcome.native, outcome.interpreted);
+    fprintf(
+        stderr,
+        "vantrel: compiled overlay code at 0x%08X differs from the interpreter (%s %d: 0x%X, not 0x%X) and is not used\n",
+        candidate.address | candidate.segment, "kind", outcome.kind, outcome.native, outcome.interpreted);
     leave();
 }
 

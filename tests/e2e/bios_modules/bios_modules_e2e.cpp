@@ -168,10 +168,10 @@ TEST_F(BiosModulesE2e, the_built_in_module_boots_compiled) {
     const Outcome interpreted = run({use_interpreter, OPENBIOS_IMAGE, 240, "", {}});
     const Outcome compiled = run({use_built_in, OPENBIOS_IMAGE, 240, "", {}});
     const double share = 100 - percent(compiled.interpreted, interpreted.interpreted);
-    printf("built in: %llu instructions to frame 240, %llu of them interpreted: %.4f%% compiled, %llu "
-           "functions run\n",
-           (unsigned long long)interpreted.interpreted, (unsigned long long)compiled.interpreted, share,
-           (unsigned long long)compiled.dispatched);
+    printf(
+        "built in: %llu instructions to frame 240, %llu of them interpreted: %.4f%% compiled, %llu functions run\n",
+        (unsigned long long)interpreted.interpreted, (unsigned long long)compiled.interpreted, share,
+        (unsigned long long)compiled.dispatched);
     EXPECT_GE(share, 99);
     EXPECT_GT(compiled.dispatched, 1000u);
     EXPECT_EQ(compiled.cycles, interpreted.cycles);
@@ -205,10 +205,10 @@ TEST_F(BiosModulesE2e, one_changed_byte_of_kernel_code_is_interpreted_until_it_i
     };
     const Outcome counted = run({[] { return use_built_in() && start_events_program(0, 1); }, OPENBIOS_IMAGE,
                                  2000, "end\n", each_frame});
-    printf("kernel code: %llu instructions interpreted in 20 frames, %llu with a changed byte, %llu when it "
-           "is restored\n",
-           (unsigned long long)counted.marks[0], (unsigned long long)counted.marks[1],
-           (unsigned long long)counted.marks[2]);
+    printf(
+        "kernel code: %llu instructions interpreted in 20 frames, %llu with a changed byte, %llu when it is restored\n",
+        (unsigned long long)counted.marks[0], (unsigned long long)counted.marks[1],
+        (unsigned long long)counted.marks[2]);
     EXPECT_GT(counted.marks[1], counted.marks[0] * 3 / 2);
     EXPECT_NEAR((double)counted.marks[2], (double)counted.marks[0], (double)counted.marks[0] / 100);
 }
@@ -239,12 +239,10 @@ TEST_F(BiosModulesE2e, an_image_is_built_once_and_answers_events_natively) {
         const auto begun = std::chrono::steady_clock::now();
         const Outcome counted = run({activate, LAYOUT_B_IMAGE, 2000, "end\n", {}});
         const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begun;
-        printf("layout B: %.1f s to the program's end; %llu functions run compiled, %llu instructions "
-               "interpreted, %llu event "
-               "calls answered natively, shell skipped %llu times\n",
-               seconds.count(), (unsigned long long)counted.dispatched,
-               (unsigned long long)counted.interpreted, (unsigned long long)counted.native_calls,
-               (unsigned long long)counted.skips);
+        printf(
+            "layout B: %.1f s to the program's end; %llu functions run compiled, %llu instructions interpreted, %llu event calls answered natively, shell skipped %llu times\n",
+            seconds.count(), (unsigned long long)counted.dispatched, (unsigned long long)counted.interpreted,
+            (unsigned long long)counted.native_calls, (unsigned long long)counted.skips);
         return counted;
     };
 

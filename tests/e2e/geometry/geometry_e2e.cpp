@@ -1,6 +1,6 @@
-// A guest program projects a scene and sends it to the GPU. The pictures, whole positions on the left and
-// precise ones on the right, stay in OUT_FOLDER; a ray from each pixel tells what the road must look like
-// there.
+// A guest program projects a scene and sends it to the GPU. The pictures, whole positions on the left
+// and precise ones on the right, stay in OUT_FOLDER; a ray from each pixel tells what the road must
+// look like there.
 #include "base/png.h"
 #include "bus/dma.h"
 #include "geometry/perspective.h"

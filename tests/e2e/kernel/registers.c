@@ -13,7 +13,7 @@ static volatile int interrupts;
 static void count_interrupt(void) { interrupts++; }
 
 static u32 expected(int n) {
-    if (n == 0) return 0x21212121; /* HI */
+    if (n == 0) return 0x21212121;  /* HI */
     if (n == 26) return 0x22222222; /* LO */
     return n == 2 ? 0 : n * 0x01010101u;
 }

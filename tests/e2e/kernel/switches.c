@@ -1,5 +1,5 @@
-/* 10,000 random changes of thread, then threads that a timer interrupt changes at any moment. Each thread keeps its
-   checksum in registers and on its stack all the time. */
+/* 10,000 random changes of thread, then threads that a timer interrupt changes at any moment. Each thread
+   keeps its checksum in registers and on its stack all the time. */
 #include "bios_calls.h"
 #include "random_work.h"
 
@@ -62,7 +62,8 @@ static void slice(void) {
     slices[me] = sum;
     finished++;
     ExitCriticalSection();
-    for (;;);
+    for (;;)
+        ;
 }
 
 static void next_thread(void) {
@@ -82,7 +83,8 @@ int main(void) {
     init_timer(2, 20000, AT_TARGET);
     enable_timer_irq(2);
     ExitCriticalSection();
-    while (finished < SLICES);
+    while (finished < SLICES)
+        ;
     disable_timer_irq(2);
     for (int i = 0; i < SLICES; i++) printf("slice %d: %08x\n", i, slices[i]);
     printf("end\n");

@@ -1,4 +1,5 @@
-/* Three threads that take turns, events between them, and VBlank served in both ways: by a handler and by waiting. */
+/* Three threads that take turns, events between them, and VBlank served in both ways: by a handler and by
+ * waiting. */
 #include "bios_calls.h"
 
 #define VBLANK 0xF2000003u
@@ -61,7 +62,8 @@ int main(void) {
         ChangeTh(baker);
     }
     ChangeTh(courier);
-    printf("waited for 30 frames, the handler saw %s\n", handled_frames >= 30 && handled_frames <= 32 ? "them all" : "others");
+    printf("waited for 30 frames, the handler saw %s\n",
+           handled_frames >= 30 && handled_frames <= 32 ? "them all" : "others");
     printf("end\n");
     return 0;
 }

@@ -80,9 +80,9 @@ class Widgets : public Screen {
         const DashFrame& f = Current();
         Rows rows(list, true, &store, f.At(372, 146),
                   {f.origin.x + 940 * f.scale, f.corner.y - 70 * f.scale});
-        rows.Note("A note tells what the rows below it are for, in as many lines as it takes, wrapped at the "
-                  "list's width.",
-                  true);
+        rows.Note(
+            "A note tells what the rows below it are for, in as many lines as it takes, wrapped at the list's width.",
+            true);
         rows.Header("SETTINGS");
         rows.ToggleSetting("Widescreen", "16:9 with the wider view of the track.", "widescreen", true);
         rows.ChoiceSetting("Frame rate", "60 FPS is smoother and plays at the same speed.", "rate", "30",

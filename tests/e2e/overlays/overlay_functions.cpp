@@ -27,8 +27,8 @@ namespace {
     exit(1);
 }
 
-// The libraries must meet the comparison's memory and polls, not the program's own; and the generator's input
-// stays.
+// The libraries must meet the comparison's memory and polls, not the program's own; and the
+// generator's input stays.
 std::string wrapped_compiler(const std::string& compiler, const fs::path& toolchain, const fs::path& folder) {
     std::string names;
     for (const char* name :
@@ -43,10 +43,12 @@ std::string wrapped_compiler(const std::string& compiler, const fs::path& toolch
             if (entry.path().filename() != "tcc")
                 fs::create_directory_symlink(entry.path(), home / entry.path().filename());
     }
-    write_file(home / compiler, format("#!/bin/sh\nfor word; do case $word in *.c) cp \"$(dirname "
-                                       "\"$word\")/code.txt\" '{}';; esac; done\n"
-                                       "exec '{}'{} \"$@\"\n",
-                                       folder.string(), real, names));
+    write_file(
+        home / compiler,
+        format(
+            "#!/bin/sh\nfor word; do case $word in *.c) cp \"$(dirname \"$word\")/code.txt\" '{}';; esac; done\n"
+            "exec '{}'{} \"$@\"\n",
+            folder.string(), real, names));
     fs::permissions(home / compiler, fs::perms::owner_all);
     return home / compiler;
 }
@@ -94,12 +96,9 @@ int main(int count, char** values) {
     const fs::path toolchain = values[2], description = values[3], captures = values[4], folder = values[5];
     fs::remove_all(folder);
     const std::string own = wrapped_compiler(compiler, toolchain, folder);
-    const std::string command =
-        format("'{0}/python/bin/python3' '{0}/compile_overlays.py' --captures '{1}' --game-toml '{2}' "
-               "--recompiler '{0}/vantrel-game' "
-               "--runtime-include '{0}/include' --project-root '{0}' --out-dir '{3}/cache' --cps --compiler "
-               "{4} --{4} '{5}'",
-               toolchain.string(), captures.string(), description.string(), folder.string(), compiler, own);
+    const std::string command = format(
+        "'{0}/python/bin/python3' '{0}/compile_overlays.py' --captures '{1}' --game-toml '{2}' --recompiler '{0}/vantrel-game' --runtime-include '{0}/include' --project-root '{0}' --out-dir '{3}/cache' --cps --compiler {4} --{4} '{5}'",
+        toolchain.string(), captures.string(), description.string(), folder.string(), compiler, own);
     if (system(command.c_str())) fail("the compilation failed");
 
     const GameConfig game = load_game_config(description);

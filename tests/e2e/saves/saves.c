@@ -1,5 +1,5 @@
-/* Saves the same file over and over through the BIOS, each time with the next number in every word; before that, says
- * what it found from the last run. */
+/* Saves the same file over and over through the BIOS, each time with the next number in every word; before
+ * that, says what it found from the last run. */
 #include "memory_card.h"
 
 #define NAME "bu00:GENERATION"
@@ -9,8 +9,8 @@
 
 static u32 file[FRAMES * FRAME_WORDS];
 
-/* A frame that was never written is all ones. The last save may have come to any frame: that one and those behind it
- * hold the number before. */
+/* A frame that was never written is all ones. The last save may have come to any frame: that one and those
+ * behind it hold the number before. */
 static u32 last_generation(void) {
     const int fd = open(NAME, OPEN_READ);
     if (fd < 0) return 0;

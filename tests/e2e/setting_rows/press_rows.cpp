@@ -1,6 +1,6 @@
-// press_rows OUT: presses each row of the game's settings once, in a store that holds nothing else, and
-// prints the line that this has changed. What the game reads then, and read before, is written as Play does
-// it:
+// press_rows OUT: presses each row of the game's settings once, in a store that holds nothing else,
+// and prints the line that this has changed. What the game reads then, and read before, is written as
+// Play does it:
 //   OUT/KEY/before, OUT/KEY/after
 // Sliders go on to their end first, so that the difference is a large one.
 #include "launcher_dash/drawn_list.h"

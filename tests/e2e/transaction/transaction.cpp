@@ -35,10 +35,11 @@ static void MakeVersion(const fs::path& folder, const Tree& files, const std::st
         paths += " " + path;
     }
     fs::permissions(folder / "game", fs::perms(0755));
-    ASSERT_EQ(Shell("cd '" + folder.string() + "' && { echo version " + version + "; for f in" + paths +
-                    "; do echo $(sha256sum < $f | cut -c1-64) $(stat -c %s $f) $f; done; } > list && "
-                    "mv list update-files.txt"),
-              0);
+    ASSERT_EQ(
+        Shell(
+            "cd '" + folder.string() + "' && { echo version " + version + "; for f in" + paths +
+            "; do echo $(sha256sum < $f | cut -c1-64) $(stat -c %s $f) $f; done; } > list && mv list update-files.txt"),
+        0);
 }
 
 static Tree ReadTree(const fs::path& folder) {

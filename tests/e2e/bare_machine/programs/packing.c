@@ -9,8 +9,7 @@ typedef struct __attribute__((packed)) {
 } Token;
 
 static const char text[] =
-    "the quick brown fox jumps over the lazy dog; the lazy dog sleeps on, the quick fox runs. "
-    "pack my box with five dozen liquor jugs, my five boxes, my dozen jugs of liquor, my dog.";
+    "the quick brown fox jumps over the lazy dog; the lazy dog sleeps on, the quick fox runs. pack my box with five dozen liquor jugs, my five boxes, my dozen jugs of liquor, my dog.";
 static Token tokens[sizeof text];
 static char unpacked[sizeof text];
 

@@ -1,0 +1,34 @@
+// A few busy frames are no loading yet, and a short pause is not its end.
+#include "frontend/frames/load_boost.h"
+
+#include "bios/bios_call_hook.h"
+#include "config/host_choices.h"
+#include "drive/cdrom.h"
+#include "processor/game_entry.h"
+#include "processor/interrupt_poll.h"
+
+constexpr u32 BUSY_FRAMES_BEFORE_BOOST = 3;
+
+// Music from the disc must keep its pace, and with it the game.
+static bool disc_is_busy() {
+    return game_entry_reached() &&
+           ((cdrom_data_read_recent() && !cdrom_playing_audio()) || cdrom_post_load_boost_active());
+}
+
+bool load_boost_step() {
+    static u32 busy_frames, frames_left;
+    const bool busy = disc_is_busy();
+    bool boosted = false;
+    if (selfcheck_phase >= 3 || !load_acceleration.active) {
+        busy_frames = frames_left = 0;
+    } else if (busy) {
+        boosted = busy_frames >= BUSY_FRAMES_BEFORE_BOOST || frames_left;
+        busy_frames += busy_frames < BUSY_FRAMES_BEFORE_BOOST;
+        if (boosted) frames_left = load_acceleration.release_frames;
+    } else {
+        busy_frames = 0;
+        boosted = frames_left > 0;
+        frames_left -= boosted;
+    }
+    return boosted || (selfcheck_phase < 3 && bios_boot_skip_pending());
+}

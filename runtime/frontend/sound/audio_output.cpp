@@ -1,0 +1,170 @@
+// The machine's sample clock comes in, blocks of frames go through fade and volume to the stream, whose
+// thread takes them out of the resampler.
+#include "frontend/sound/audio_output.h"
+
+#include "base/environment.h"
+#include "base/host_services.h"
+#include "base/osd.h"
+#include "bus/cycle_clock.h"
+#include "bus/frame_clock.h"
+#include "config/runtime_config.h"
+#include "config/user_settings.h"
+#include "frontend/sound/audio_resampler.h"
+#include "sound/audio_stats.h"
+
+#include <SDL3/SDL_audio.h>
+#include <SDL3/SDL_init.h>
+
+#include <algorithm>
+
+constexpr i32 SPU_RATE = 44100;
+constexpr u32 BLOCK_FRAMES = 2048;
+constexpr i32 AUDIO_FADE_FRAMES = 1764;
+constexpr i32 LEGACY_QUEUE_BYTES = 35280; // 200 ms
+
+// Beside the kinds that the audio statistics name.
+enum { EVENT_DISCARD = 10 };
+
+i32 audio_feed_mode;
+
+static i32 audio_fade_in_frames; // left
+static i32 output_rate = 44100, latency_ms = 180;
+static bool legacy; // blocks are queued as they come
+static SDL_AudioStream* stream;
+static AudioResampler resampler;
+static u64 seen_underruns, legacy_underruns;
+static bool legacy_started;
+
+void configure_audio(const RuntimeConfig& game, const UserSettings& settings) {
+    output_rate = settings.frequency.value;
+    latency_ms = std::clamp(settings.latency_ms.set ? settings.latency_ms.value : game.buffer_ms, 40, 250);
+    output_volume = std::clamp(settings.volume.value, 0, 100);
+}
+
+// SDL's audio thread, which holds the stream's lock.
+static void SDLCALL fill_stream(void*, SDL_AudioStream* target, int wanted_bytes, int) {
+    SpuFrame frames[4096];
+    while (wanted_bytes > 0) {
+        const u32 count =
+            std::min<u32>(((u32)wanted_bytes + sizeof *frames - 1) / sizeof *frames, std::size(frames));
+        resampler.read(frames, count);
+        audio_stage_record(AUDIO_STAGE_HOST, frames, (i32)count);
+        if (!SDL_PutAudioStreamData(target, frames, (int)(count * sizeof *frames))) return;
+        wanted_bytes -= (int)(count * sizeof *frames);
+    }
+}
+
+static void open_stream() {
+    if (headless_mode || !SDL_InitSubSystem(SDL_INIT_AUDIO)) return;
+    legacy = env_flag("VANTREL_AUDIO_LEGACY", 0);
+    if (legacy) output_rate = SPU_RATE; // SDL converts what is queued as it comes
+    const SDL_AudioSpec spec = {SDL_AUDIO_S16LE, 2, output_rate};
+    if (!legacy) resampler.start(output_rate, latency_ms);
+    stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec,
+                                       legacy ? nullptr : fill_stream, nullptr);
+    if (stream) SDL_ResumeAudioStreamDevice(stream);
+}
+
+void open_audio() {
+    audio_stats_reset();
+    open_stream();
+    set_spu_sample_callback(audio_tick);
+    spu_samples_restart();
+}
+
+void close_audio() {
+    SDL_DestroyAudioStream(stream);
+    stream = nullptr;
+}
+
+void audio_tick() {
+    if (audio_feed_mode != AUDIO_STOPPED) audio_pump(audio_feed_mode == AUDIO_DISCARD);
+}
+
+static i32 legacy_queued() { return std::max(SDL_GetAudioStreamQueued(stream), 0); }
+
+// Whether the next block may be played; `queued` is what the statistics note beside it.
+static bool output_ready(u32& queued) {
+    queued = 0;
+    if (!stream) return false;
+    if (!legacy) {
+        queued = (u32)resampler.fill_ms;
+        if (resampler.underruns > seen_underruns)
+            audio_event_append(AUDIO_EVENT_UNDERRUN, (u32)(resampler.underruns - seen_underruns), 1);
+        seen_underruns = resampler.underruns;
+        return true;
+    }
+    queued = (u32)legacy_queued();
+    if (!queued && legacy_started) {
+        legacy_underruns++;
+        audio_event_append(AUDIO_EVENT_UNDERRUN, 0, 0);
+    }
+    if (queued <= (u32)LEGACY_QUEUE_BYTES) return true;
+    audio_event_append(AUDIO_EVENT_QUEUE_FULL, queued, 0);
+    return false;
+}
+
+void audio_restart() {
+    seen_underruns = resampler.underruns;
+    if (legacy && stream) SDL_ClearAudioStream(stream);
+}
+
+static void scale(SpuFrame& frame, float factor) {
+    frame.left = (i16)((float)frame.left * factor);
+    frame.right = (i16)((float)frame.right * factor);
+}
+
+void audio_pump(bool discard) {
+    static SpuFrame block[BLOCK_FRAMES];
+    u32 queued = 0;
+    const bool play = !discard && output_ready(queued);
+    const u32 count = (u32)std::min<u64>(spu_samples_due(), BLOCK_FRAMES);
+    if (!count) return;
+    audio_event_append(AUDIO_EVENT_PUMP, count, queued);
+    spu_render(block, count); // also when nobody listens: the game waits for what the sound processor does
+    if (discard) audio_event_append(EVENT_DISCARD, count, 0);
+    if (!play) return;
+    for (u32 i = 0; i < count && audio_fade_in_frames > 0; i++)
+        scale(block[i], 1 - (float)audio_fade_in_frames-- / AUDIO_FADE_FRAMES);
+    for (u32 i = 0; i < count && output_volume < 100; i++) scale(block[i], (float)output_volume / 100);
+    audio_push_block(block, count);
+}
+
+void audio_fade_out() {
+    SpuFrame block[AUDIO_FADE_FRAMES];
+    spu_render(block, AUDIO_FADE_FRAMES);
+    const float start = (1 - (float)audio_fade_in_frames / AUDIO_FADE_FRAMES) * (float)output_volume / 100;
+    for (i32 i = 0; i < AUDIO_FADE_FRAMES; i++) scale(block[i], start * (1 - (float)i / AUDIO_FADE_FRAMES));
+    audio_fade_in_frames = 0;
+    audio_event_append(AUDIO_EVENT_FADE_OUT, AUDIO_FADE_FRAMES, 0);
+    audio_push_block(block, AUDIO_FADE_FRAMES);
+}
+
+void audio_fade_in(u32 reason) {
+    audio_fade_in_frames = AUDIO_FADE_FRAMES;
+    audio_event_append(AUDIO_EVENT_FADE_IN, AUDIO_FADE_FRAMES, reason);
+    seen_underruns = resampler.underruns; // nothing was missing while nothing was to be heard
+}
+
+void audio_push_block(const SpuFrame* frames, u32 count) {
+    if (!stream) return;
+    if (legacy) {
+        audio_stage_record(AUDIO_STAGE_HOST, frames, (i32)count);
+        SDL_PutAudioStreamData(stream, frames, (int)(count * sizeof *frames));
+        legacy_started = true;
+        return;
+    }
+    SDL_LockAudioStream(stream);
+    resampler.write(frames, count);
+    SDL_UnlockAudioStream(stream);
+}
+
+bool audio_status(AudioStatus& status) {
+    if (legacy || !stream)
+        status = {stream ? legacy_queued() / 176.4 : 0, 0, legacy_underruns, 0, 0, legacy, output_rate};
+    else
+        status = {resampler.fill_ms,   resampler.target_ms,  resampler.underruns,
+                  resampler.overflows, resampler.correction, legacy,
+                  output_rate};
+    return stream != nullptr;
+}

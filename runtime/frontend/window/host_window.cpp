@@ -1,0 +1,266 @@
+// Starts SDL, opens window and sound, switches between window and full screen, and takes
+// everything down again.
+#include "frontend/window/host_window.h"
+
+#include "base/data_files.h"
+#include "base/host_services.h"
+#include "base/osd.h"
+#include "config/host_choices.h"
+#include "frontend/frames/pacing.h"
+#include "frontend/input/gamepads.h"
+#include "frontend/input/host_actions.h"
+#include "frontend/input/keybinds.h"
+#include "frontend/sound/audio_output.h"
+#include "frontend/start/startup.h"
+#include "frontend/start/video_setup.h"
+#include "frontend/window/opengl_window.h"
+#include "frontend/window/picture_file.h"
+#include "frontend/window/presentation.h"
+#include "frontend/window/window_icon.h"
+#include "gpu/display_aspect.h"
+#include "gpu/gpu.h"
+#include "gpu/opengl/presentation.h"
+#include "gpu/renderer_backend.h"
+#include "overlays/overlays.h"
+#include "ports/memory_cards.h"
+#include "reports/fatal_stop.h"
+#include "states/rewind.h"
+
+#include <dlfcn.h>
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+#include <string>
+
+SDL_Window* sdl_window;
+SDL_Renderer* sdl_renderer;
+
+static struct WindowedState {
+    int x, y, width, height;
+    bool maximized, bordered = true, resizable = true;
+} windowed; // to come back to
+
+WindowSize first_window_size(i32 wanted_width, i32 num, i32 den, i32 usable_width, i32 usable_height) {
+    i32 width = wanted_width;
+    if (width < 1) width = num * 480 / den;
+    if (wanted_width < 1 && usable_height > 0) width = num * std::max(2, usable_height / 360) * 240 / den;
+    width = std::max(width, 640);
+    if (usable_width > 0 && usable_height > 0) {
+        width = std::min(width, usable_width);
+        if (den * width / num > usable_height) width = num * usable_height / den;
+    }
+    return {width, den * width / num};
+}
+
+static void remember_windowed_state(SDL_Window* window) {
+    const SDL_WindowFlags flags = SDL_GetWindowFlags(window);
+    windowed.bordered = !(flags & SDL_WINDOW_BORDERLESS);
+    windowed.maximized = flags & SDL_WINDOW_MAXIMIZED;
+    windowed.resizable = flags & SDL_WINDOW_RESIZABLE;
+    if (windowed.maximized) {
+        SDL_RestoreWindow(window);
+        SDL_SyncWindow(window);
+    }
+    SDL_GetWindowPosition(window, &windowed.x, &windowed.y);
+    SDL_GetWindowSize(window, &windowed.width, &windowed.height);
+}
+
+static bool find_fullscreen_mode(SDL_Window* window, SDL_DisplayMode& mode) {
+    const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
+    const SDL_DisplayMode* desktop = SDL_GetDesktopDisplayMode(display);
+    return desktop && SDL_GetClosestFullscreenDisplayMode(display, desktop->w, desktop->h,
+                                                          desktop->refresh_rate, true, &mode);
+}
+
+static void restore_windowed_state(SDL_Window* window) {
+    if (windowed.width <= 0) return; // it never was in a window
+    SDL_SetWindowBordered(window, windowed.bordered);
+    SDL_SetWindowResizable(window, windowed.resizable);
+    SDL_SetWindowSize(window, windowed.width, windowed.height);
+    SDL_SetWindowPosition(window, windowed.x, windowed.y);
+}
+
+// The window is asked each time: switches can fail half way, and the desktop has its own.
+u32 current_window_mode(SDL_Window* window) {
+    if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN)) return WINDOW_WINDOWED;
+    return SDL_GetWindowFullscreenMode(window) ? WINDOW_FULLSCREEN : WINDOW_BORDERLESS;
+}
+
+int window_set_mode(SDL_Window* window, u32 mode) {
+    if (!window || mode > WINDOW_FULLSCREEN) return -1;
+    const u32 before = current_window_mode(window);
+    if (mode == before) return 0;
+    if (before == WINDOW_WINDOWED) remember_windowed_state(window);
+    SDL_DisplayMode exclusive;
+    SDL_Rect bounds;
+    if (mode == WINDOW_BORDERLESS && !SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &bounds))
+        return -1;
+    if (mode == WINDOW_FULLSCREEN && !find_fullscreen_mode(window, exclusive)) return -1;
+    if (!SDL_SetWindowFullscreen(window, false) ||
+        !SDL_SetWindowFullscreenMode(window, mode == WINDOW_FULLSCREEN ? &exclusive : nullptr))
+        return -1;
+    SDL_RestoreWindow(window);
+    SDL_SyncWindow(window);
+    if (mode != WINDOW_BORDERLESS) restore_windowed_state(window);
+    if (mode != WINDOW_WINDOWED && !SDL_SetWindowFullscreen(window, true)) return -1;
+    if (mode == WINDOW_WINDOWED && windowed.maximized) SDL_MaximizeWindow(window);
+    SDL_SyncWindow(window);
+    follow_window_mode(window);
+    return current_window_mode(window) == mode ? 0 : -1;
+}
+
+void follow_window_mode(SDL_Window* window) {
+    static bool hidden;
+    const bool windowed_now = current_window_mode(window) == WINDOW_WINDOWED;
+    if (windowed_now && hidden) hidden = !SDL_ShowCursor();
+    if (!windowed_now && SDL_CursorVisible()) hidden = SDL_HideCursor();
+}
+
+// Xlib ends the program after any failed request, for instance one about a frame that the desktop has just
+// taken away from the window.
+static void outlive_x11_errors() {
+    using Handler = int (*)(void* display, void* event);
+    void* const library = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD); // null where SDL draws otherwise
+    void* const function = library ? dlsym(library, "XSetErrorHandler") : nullptr;
+    if (function) ((Handler(*)(Handler))function)([](void*, void*) { return 0; });
+}
+
+static bool start_sdl() {
+    SDL_SetHint("SDL_RENDER_SCALE_QUALITY", video.antialiasing ? "1" : "0");
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
+    SDL_SetHint(SDL_HINT_JOYSTICK_HIDAPI, "1");
+    SDL_SetHint(SDL_HINT_JOYSTICK_RAWINPUT, "0");
+    SDL_SetHintWithPriority(SDL_HINT_JOYSTICK_ENHANCED_REPORTS, "1", SDL_HINT_OVERRIDE);
+    SDL_SetHint(SDL_HINT_JOYSTICK_HIDAPI_XBOX, "1");
+    if (!SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) {
+        fprintf(stderr, "SDL_Init failed: %s\n", SDL_GetError());
+        return false;
+    }
+    outlive_x11_errors();
+    return true;
+}
+
+// The player's choice of display while there is such a one, else the primary.
+static SDL_DisplayID chosen_display() {
+    int count = 0;
+    SDL_DisplayID* displays = SDL_GetDisplays(&count);
+    const SDL_DisplayID display =
+        displays && video.monitor < count ? displays[video.monitor] : SDL_GetPrimaryDisplay();
+    SDL_free(displays);
+    return display;
+}
+
+static bool open_window(const Startup& startup) {
+    const SDL_DisplayID display = chosen_display();
+    SDL_Rect usable = {};
+    SDL_GetDisplayUsableBounds(display, &usable);
+    const WindowSize size = first_window_size(video.window_width, selected_display_aspect_num,
+                                              selected_display_aspect_den, usable.w, usable.h);
+    const SDL_PropertiesID wanted = SDL_CreateProperties();
+    SDL_SetStringProperty(wanted, SDL_PROP_WINDOW_CREATE_TITLE_STRING, startup.window_title.c_str());
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_WIDTH_NUMBER, size.width);
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_HEIGHT_NUMBER, size.height);
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_X_NUMBER, SDL_WINDOWPOS_UNDEFINED_DISPLAY(display));
+    SDL_SetNumberProperty(wanted, SDL_PROP_WINDOW_CREATE_Y_NUMBER, SDL_WINDOWPOS_UNDEFINED_DISPLAY(display));
+    SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_RESIZABLE_BOOLEAN, true);
+    if (renderer_is_opengl()) {
+        request_opengl();
+        SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_OPENGL_BOOLEAN, true);
+        SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_HIGH_PIXEL_DENSITY_BOOLEAN, true);
+        sdl_window = SDL_CreateWindowWithProperties(wanted);
+        SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_OPENGL_BOOLEAN, false);
+    }
+    if (!sdl_window) sdl_window = SDL_CreateWindowWithProperties(wanted);
+    SDL_DestroyProperties(wanted);
+    if (!sdl_window) {
+        fprintf(stderr, "SDL_CreateWindow failed: %s\n", SDL_GetError());
+        return false;
+    }
+    load_window_icon(sdl_window, startup.program);
+    if (window_set_mode(sdl_window, (u32)video.window_mode_setting) != 0) {
+        fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());
+        osd_show_toast("Fullscreen change failed", 3000);
+    }
+    return true;
+}
+
+// Picture and title bar say it as long as it holds: the player must not quit believing that the
+// game is saved.
+static void show_card_notice(const char* text) {
+    static std::string title;
+    osd_set_warning(text);
+    if (!sdl_window) return;
+    if (title.empty()) title = SDL_GetWindowTitle(sdl_window);
+    SDL_SetWindowTitle(sdl_window, text ? text : title.c_str());
+}
+
+static void show_bezel(const Startup& startup) {
+    if (!opengl_presents || host_choices.bezel_artwork_path.empty()) return;
+    const auto path = resolve_beside_executable(startup.program, host_choices.bezel_artwork_path);
+    const PictureFile artwork = load_picture(path);
+    if (gl_set_bezel_image(artwork.pixels.data(), artwork.width, artwork.height) && artwork.width)
+        printf("vantrel: bezel artwork %dx%d from %s\n", artwork.width, artwork.height, path.c_str());
+    else
+        printf("vantrel: bezel artwork not loaded: %s\n", path.c_str());
+}
+
+static bool open_presenter(const Startup& startup) {
+    if (renderer_is_opengl() && !open_opengl()) fall_back_to_software();
+    show_bezel(startup);
+    configure_frame_blending();
+    video.internal_scale = active_backend->get_internal_scale();
+    return opengl_presents || sw_presenter_ensure();
+}
+
+int open_host(Startup& startup) {
+    if (headless_mode) {
+        open_audio();
+        printf("vantrel: headless frontend enabled\n");
+    } else {
+        if (!start_sdl()) return 1;
+        input_ini_load(startup.folder());
+        keybinds_load(startup.program);
+        configure_host_actions(startup);
+        pad_open_gamepads();
+        open_audio();
+        if (!open_window(startup)) return 1;
+        memcard_set_notice(show_card_notice);
+        display_aspect_changed = follow_display_aspect;
+        sync_to_host_refresh(1, 1);
+        match_display_scale();
+        if (!open_presenter(startup)) return 1;
+        apply_present_cadence();
+        report_present_cadence();
+    }
+    gpu_set_frame_callback(present_hook);
+    return GO_ON;
+}
+
+// A player who asked by a signal doesn't wait for an answer to a message.
+static int save_cards() {
+    memcard_flush_all();
+    if (!*memcard_unsaved()) return 0;
+    if (!exit_requested) {
+        const std::string text =
+            std::string(memcard_unsaved()) +
+            "\n\nMake room for it or let the program write there before you close this message: then it is tried once more. Otherwise the last saves are lost.";
+        show_message("Memory Card Not Saved", text.c_str());
+        memcard_flush_all();
+    }
+    return *memcard_unsaved() ? 1 : 0;
+}
+
+int runtime_shutdown() {
+    rewind_shutdown();
+    const int status = save_cards();
+    overlay_shutdown();
+    close_audio();
+    host_pads_close();
+    close_software_presenter();
+    close_opengl();
+    SDL_DestroyWindow(sdl_window);
+    sdl_window = nullptr;
+    SDL_Quit();
+    return status;
+}

@@ -1,0 +1,260 @@
+// The picture goes into a texture, and that into a frame of the selected aspect that SDL fits
+// into the window.
+#include "frontend/window/presentation.h"
+
+#include "base/crosshair.h"
+#include "base/host_services.h"
+#include "base/osd.h"
+#include "base/screenshots.h"
+#include "frontend/frames/pacing.h"
+#include "frontend/start/video_setup.h"
+#include "frontend/window/frame_smoothing.h"
+#include "frontend/window/host_window.h"
+#include "frontend/window/opengl_window.h"
+#include "frontend/window/osd_overlay.h"
+#include "frontend/window/picture.h"
+#include "gpu/display.h"
+#include "gpu/display_aspect.h"
+#include "gpu/opengl/blending.h"
+#include "gpu/opengl/opengl.h"
+#include "gpu/opengl/present_settings.h"
+#include "gpu/opengl/presentation.h"
+#include "gpu/opengl/wide_surfaces.h"
+#include "gpu/widescreen.h"
+#include "movie/mdec.h"
+
+#include <SDL3/SDL_render.h>
+#include <SDL3/SDL_timer.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <numeric>
+
+constexpr i32 PICTURE_WIDTH = 640, PICTURE_HEIGHT = 480; // of the window's contents at scale 1
+constexpr i32 TEXTURE_HEIGHT = 576;
+
+static SDL_Texture* present_texture; // only grows, like the pixels
+static i32 texture_width, texture_height;
+static std::vector<u32> present_pixels; // 0xAARRGGBB
+static i32 present_logical_width = PICTURE_WIDTH;
+static bool black_shown;
+static SDL_FRect last_source, last_target; // empty while there is no picture
+
+static i32 logical_height() { return video.internal_scale * PICTURE_HEIGHT; }
+
+void follow_display_aspect() {
+    gl_set_display_aspect(selected_display_aspect_num, selected_display_aspect_den);
+    if (!sdl_renderer) return;
+    present_logical_width = selected_display_aspect_num * logical_height() / selected_display_aspect_den;
+    SDL_SetRenderLogicalPresentation(sdl_renderer, present_logical_width, logical_height(),
+                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+}
+
+static bool create_renderer() {
+    if (sdl_renderer) return true;
+    sdl_renderer = SDL_CreateRenderer(sdl_window, nullptr);
+    if (!sdl_renderer) {
+        fprintf(stderr, "SDL_CreateRenderer failed: %s\n", SDL_GetError());
+        return false;
+    }
+    follow_display_aspect();
+    return true;
+}
+
+static bool present_texture_ensure(i32 width, i32 height) {
+    if (present_texture && texture_width >= width && texture_height >= height) return true;
+    width = std::max(width, texture_width);
+    height = std::max(height, texture_height);
+    SDL_Texture* texture =
+        SDL_CreateTexture(sdl_renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height);
+    if (!texture) {
+        fprintf(stderr, "vantrel: SDL_CreateTexture %dx%d failed: %s\n", width, height, SDL_GetError());
+        return false;
+    }
+    SDL_DestroyTexture(present_texture);
+    present_texture = texture;
+    texture_width = width;
+    texture_height = height;
+    return true;
+}
+
+bool sw_presenter_ensure() {
+    const i32 scale = video.internal_scale;
+    return sdl_window && create_renderer() &&
+           present_texture_ensure(PICTURE_WIDTH * scale + 1, TEXTURE_HEIGHT * scale + 1);
+}
+
+void close_software_presenter() {
+    close_osd_overlay();
+    SDL_DestroyTexture(present_texture);
+    SDL_DestroyRenderer(sdl_renderer);
+    present_texture = nullptr;
+    sdl_renderer = nullptr;
+}
+
+// Where the picture stands in the window's contents.
+static SDL_FRect place_picture(const Picture& picture) {
+    const float scale = (float)video.internal_scale, full = (float)logical_height();
+    const float width = picture.pillarboxed ? scale * PICTURE_WIDTH : (float)present_logical_width;
+    const bool low = picture.pillarboxed && picture.rows < 240; // a letterboxed movie isn't blown up
+    const float height = low ? std::max((float)picture.rows * full / 240, 1.0f) : full;
+    return {((float)present_logical_width - width) / 2, (full - height) / 2, width, height};
+}
+
+static void save_screenshot() {
+    char path[512];
+    if (!screenshot_take_request(path, sizeof path)) return;
+    SDL_Surface* shown = SDL_RenderReadPixels(sdl_renderer, nullptr);
+    SDL_Surface* pixels = shown ? SDL_ConvertSurface(shown, SDL_PIXELFORMAT_ARGB8888) : nullptr;
+    if (pixels) {
+        const u32* first = (const u32*)pixels->pixels;
+        screenshot_write(path, {first, first + pixels->w * pixels->h}, (u32)pixels->w, (u32)pixels->h);
+    } else {
+        screenshot_report_result(0);
+    }
+    SDL_DestroySurface(pixels);
+    SDL_DestroySurface(shown);
+}
+
+static void draw_crosshairs() {
+    const SDL_FRect& picture = last_target;
+    if (picture.w <= 0) return;
+    crosshair_draw(
+        (i32)picture.x, (i32)picture.y, (i32)picture.w, (i32)picture.h, [](const CrosshairArea& area) {
+            const SDL_FRect place = {(float)area.x, (float)area.y, (float)area.width, (float)area.height};
+            SDL_SetRenderDrawColor(sdl_renderer, (u8)(area.colour >> 16), (u8)(area.colour >> 8),
+                                   (u8)area.colour, 255);
+            SDL_RenderFillRect(sdl_renderer, &place);
+        });
+}
+
+// The picture last uploaded, or black, and over it what the program itself shows.
+static void draw_frame() {
+    SDL_SetRenderDrawColor(sdl_renderer, 0, 0, 0, 255);
+    SDL_RenderClear(sdl_renderer);
+    if (last_target.w > 0) SDL_RenderTexture(sdl_renderer, present_texture, &last_source, &last_target);
+    draw_crosshairs();
+    osd_compose();
+    save_screenshot();
+    timed_swap([] { SDL_RenderPresent(sdl_renderer); });
+}
+
+void modal_menu_redraw() {
+    if (opengl_presents)
+        gl_present_last_frame();
+    else if (sdl_renderer)
+        draw_frame();
+}
+
+bool window_to_display(float window_x, float window_y, float* x, float* y) {
+    if (opengl_presents) return gl_window_to_display(x, y, window_x, window_y) == 1;
+    if (!sdl_renderer || last_target.w <= 0) return false;
+    SDL_RenderCoordinatesFromWindow(sdl_renderer, window_x, window_y, x, y);
+    *x = (*x - last_target.x) / last_target.w;
+    *y = (*y - last_target.y) / last_target.h;
+    return *x >= 0 && *x < 1 && *y >= 0 && *y < 1;
+}
+
+// The last column and row are repeated: smooth scaling would blend them with what a larger picture
+// has left there.
+static void upload(i32 width, i32 height) {
+    const u32* first = present_pixels.data();
+    const struct {
+        SDL_Rect place;
+        const u32* pixels;
+    } pieces[] = {{{0, 0, width, height}, first},
+                  {{width, 0, 1, height}, first + width - 1},
+                  {{0, height, width, 1}, first + width * (height - 1)}};
+    for (const auto& [place, pixels] : pieces) SDL_UpdateTexture(present_texture, &place, pixels, width * 4);
+}
+
+static bool show(const Picture& picture) {
+    if (!create_renderer() || !present_texture_ensure(picture.width + 1, picture.height + 1)) return false;
+    upload(picture.width, picture.height);
+    const bool smooth = video.antialiasing && !picture.movie;
+    SDL_SetTextureScaleMode(present_texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
+    last_source = {0, 0, (float)picture.width, (float)picture.height};
+    last_target = place_picture(picture);
+    draw_frame();
+    return true;
+}
+
+// A picture that follows the window fills it, from 4:3 up to the widest that the mod allows.
+static void follow_window_shape() {
+    int width, height;
+    if (!display_aspect_adaptive || !SDL_GetWindowSize(sdl_window, &width, &height) || height < 1) return;
+    i32 num = 4, den = 3;
+    if (height * 4 < (width - 1) * 3) {
+        const i32 divisor = std::gcd(width, height);
+        num = width / divisor, den = height / divisor;
+        const i32 max_num = adaptive_aspect_max_num, max_den = adaptive_aspect_max_den;
+        if (max_num >= 1 && max_den >= 1 && (i64)max_den * width >= (i64)height * max_num)
+            num = max_num, den = max_den;
+    }
+    if (widescreen_get_enabled()) gl_limit_wide_aspect(gpu_display_width(), &num, &den);
+    if (num == selected_display_aspect_num && den == selected_display_aspect_den) return;
+    selected_display_aspect_num = num, selected_display_aspect_den = den;
+    follow_display_aspect();
+}
+
+static bool show_black() {
+    if (black_shown && !osd_is_active() && !screenshot_pending()) return true;
+    smooth_60fps_frame(nullptr, 0, 0, false);
+    last_target = {};
+    if (opengl_presents)
+        gl_present_black();
+    else if (create_renderer())
+        draw_frame();
+    return black_shown = true;
+}
+
+// Beside a wide picture, menus and movies keep their shape. A game in 4:3 fills the screen as a whole, or
+// not at all.
+static bool keeps_its_shape(bool pillarboxed) {
+    const bool wide = 3 * selected_display_aspect_num != 4 * selected_display_aspect_den;
+    return pillarboxed && (wide || !video.stretch);
+}
+
+// OpenGL shows the game from where it was drawn; only movies are read out of VRAM first, and all
+// when asked to.
+static bool show_with_opengl(const DisplayGeometry& display) {
+    if (!display.colour24 && !video.force_cpu_present) {
+        const bool two_dimensional = widescreen_hold || widescreen_is_2d_screen();
+        const bool pillarboxed = two_dimensional || widescreen_get_enabled();
+        const bool movie = mdec_decoded_recently(3);
+        gl_set_static_screen(two_dimensional || movie || frame_unpaced);
+        gl_set_static_screen_flag(two_dimensional && movie);
+        if (!two_dimensional && widescreen_extra_width() &&
+            gl_present_wide_display(display.x, display.y, display.height, video.antialiasing))
+            return true;
+        gl_present_display(display.x, display.y, display.width, display.height, video.antialiasing,
+                           keeps_its_shape(pillarboxed));
+        return true;
+    }
+    gl_set_static_screen_flag(display.colour24);
+    if (!display.colour24) gl_readback_vram();
+    const Picture picture = read_picture(display, present_pixels);
+    gl_present_rgba(present_pixels.data(), picture.width, picture.height, video.antialiasing,
+                    keeps_its_shape(picture.pillarboxed), 0);
+    return true;
+}
+
+bool present_frame() {
+    follow_window_shape();
+    if (gpu_colour24_hold_tick()) return false; // the picture is still being replaced
+    widescreen_follow_game();
+    const bool minimised = sdl_window && SDL_GetWindowFlags(sdl_window) & SDL_WINDOW_MINIMIZED;
+    if (minimised && !screenshot_pending()) return false;
+    DisplayGeometry display;
+    get_display_geometry(&display);
+    if (display.display_off || display.width <= 0 || display.height <= 0) return show_black();
+    if (widescreen_awaits_margins()) return false; // the picture of before the load stays
+    black_shown = false;
+    if (opengl_presents) return show_with_opengl(display);
+    const Picture picture = read_picture(display, present_pixels);
+    const bool game = !picture.two_dimensional;
+    smooth_60fps_frame(present_pixels.data(), picture.width, picture.height, game);
+    if (game && !smooth_60 && picture.width == display.width)
+        blend_with_previous_frame(present_pixels.data(), (size_t)(picture.width * picture.height));
+    return show(picture);
+}
