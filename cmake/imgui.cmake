@@ -1,5 +1,5 @@
 # Dear ImGui with its back-ends for SDL2 and OpenGL 3, from the sources that prepare.sh has fetched.
-find_path(IMGUI_FOLDER imgui.cpp HINTS ENV IMGUI_SOURCES NO_DEFAULT_PATH REQUIRED)
+find_path(IMGUI_FOLDER imgui.cpp HINTS ENV CMAKE_PREFIX_PATH NO_DEFAULT_PATH REQUIRED)
 add_library(imgui STATIC ${IMGUI_FOLDER}/imgui.cpp ${IMGUI_FOLDER}/imgui_draw.cpp ${IMGUI_FOLDER}/imgui_tables.cpp
                          ${IMGUI_FOLDER}/imgui_widgets.cpp ${IMGUI_FOLDER}/backends/imgui_impl_sdl2.cpp
                          ${IMGUI_FOLDER}/backends/imgui_impl_opengl3.cpp)

@@ -4,8 +4,9 @@ set(RELEASE_TAG_PREFIX packages-v) # before the version; the launcher looks for 
 set(APPIMAGE_RUNTIME ${CMAKE_BINARY_DIR}/appimage_runtime)
 set(packaging ${CMAKE_CURRENT_LIST_DIR})
 
+find_path(FUSE_HEADERS fuse_lowlevel.h PATH_SUFFIXES fuse3 REQUIRED) # squashfuse's header wants to find it
 add_custom_command(OUTPUT ${APPIMAGE_RUNTIME}
-                   COMMAND ${CMAKE_C_COMPILER} -std=gnu11 -Os -Wall -Wextra -static -s -Wl,--no-warnings
+                   COMMAND ${CMAKE_C_COMPILER} -std=gnu11 -Os -Wall -Wextra -static -s -Wl,--no-warnings -I${FUSE_HEADERS}
                            "-DPROGRAM=\"bin/$<TARGET_FILE_NAME:launcher_program>\"" -o ${APPIMAGE_RUNTIME}
                            ${packaging}/runtime.c -lsquashfuse_ll -lsquashfuse -lfuse3 -lz -llzma -llzo2 -llz4 -lzstd
                    DEPENDS ${packaging}/runtime.c COMMENT "AppImage runtime" VERBATIM)

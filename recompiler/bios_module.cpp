@@ -8,8 +8,6 @@
 #include <fmt/format.h>
 #include <map>
 
-using fmt::format;
-
 namespace {
 
 struct Entry {
@@ -64,8 +62,9 @@ class BiosModuleWriter {
         for (const u32 label : function.labels) {
             if (label == function.entry || code.patch_at(label)) continue;
             const u32 at = code.image_address(label);
-            const std::string stub = format("resume_{:08X}", at);
-            stubs += format("static void {}(CpuContext* ctx) {{ ctx->resume_pc = 0x{:08X}; {}(ctx); }}\n",
+            const std::string stub = fmt::format("resume_{:08X}", at);
+            stubs +=
+                fmt::format("static void {}(CpuContext* ctx) {{ ctx->resume_pc = 0x{:08X}; {}(ctx); }}\n",
                             stub, at, name);
             entries[code.key(label)] = {code.key(label), stub, start, end};
             label_count++;
@@ -74,8 +73,8 @@ class BiosModuleWriter {
 
     void add_unknown(u32 target) {
         const u32 at = code.image_address(target), key = code.key(target);
-        const std::string stub = format("unknown_{:08X}", at);
-        stubs += format(
+        const std::string stub = fmt::format("unknown_{:08X}", at);
+        stubs += fmt::format(
             "static void {}(CpuContext* ctx) {{ fail_fast_unknown_dispatch(ctx, 0x{:08X}, 0x{:08X}); }}\n",
             stub, at, key);
         entries.try_emplace(key, Entry{key, stub, key, key + 4});
@@ -97,7 +96,7 @@ class BiosModuleWriter {
         for (const Function& part : same.functions)
             whole.labels.insert(whole.labels.end(), part.labels.begin(), part.labels.end());
         Emitter writer(uncached, same, emit_options);
-        writer.set_name(uncached_function = format("func_{:08X}", alias));
+        writer.set_name(uncached_function = fmt::format("func_{:08X}", alias));
         files.add_function(writer.function(whole));
         files.declare(uncached_function);
     }
@@ -105,25 +104,25 @@ class BiosModuleWriter {
     std::string tables() const {
         std::string out = stubs + "\nstatic const DispatchEntry dispatch_table[] = {\n";
         for (const auto& [key, entry] : entries)
-            out += format("    {{0x{:08X}, 0, {}}},\n", key, entry.function);
+            out += fmt::format("    {{0x{:08X}, 0, {}}},\n", key, entry.function);
         out += "};\n\nstatic const KernelFunction kernel_functions[] = {\n";
         for (const auto& [key, entry] : entries)
             if (image.kernel.holds(key))
-                out += format("    {{0x{:X}, 0x{:X}, 0x{:X}}},\n", key, entry.start, entry.end);
+                out += fmt::format("    {{0x{:X}, 0x{:X}, 0x{:X}}},\n", key, entry.start, entry.end);
         out += "};\n\nstatic const KernelPatchRange patch_ranges[] = {\n";
         for (const AddressRange& range : image.patched)
-            out += format("    {{0x{:X}, 0x{:X}}},\n", range.start, range.end);
+            out += fmt::format("    {{0x{:X}, 0x{:X}}},\n", range.start, range.end);
         if (image.patched.empty()) out += "    {0, 0},\n";
         out += "};\n\n";
         out += image_info();
-        out += format("static const ShellWindow shell_window = {{0x{:X}, 0x{:X}, 0x{:X}}};\n",
-                      physical(shell_run), image.shell_bytes, image.shell_rom_offset);
-        out += format("static const u32 uncached_kernel_entry = 0x{:X};\n", image.uncached_kernel_entry);
-        out +=
-            format("static GeneratedFunction* const uncached_kernel_function = {};\n\n", uncached_function);
+        out += fmt::format("static const ShellWindow shell_window = {{0x{:X}, 0x{:X}, 0x{:X}}};\n",
+                           physical(shell_run), image.shell_bytes, image.shell_rom_offset);
+        out += fmt::format("static const u32 uncached_kernel_entry = 0x{:X};\n", image.uncached_kernel_entry);
+        out += fmt::format("static GeneratedFunction* const uncached_kernel_function = {};\n\n",
+                           uncached_function);
         out += "#include \"processor/recompiled/bios_dispatcher.h\"\n\n";
         const bool linked = options.binding == Binding::linked;
-        out += format(
+        out += fmt::format(
             "{}const GeneratedBiosModule {} = {{\n    &image_info, run_from, run_until,\n"
             "    kernel_functions, sizeof kernel_functions / sizeof kernel_functions[0],\n    patch_ranges, {}}};\n",
             linked ? "" : "static ", linked ? options.stem : "this_module", image.patched.size());
@@ -136,7 +135,7 @@ class BiosModuleWriter {
         u32 sum = 0;
         for (const u32 word : words_of(image.bytes)) sum += word;
         const std::string sha = sha256_of(image.bytes.data(), image.bytes.size());
-        return format(
+        return fmt::format(
             "static const BiosImageInfo image_info = {{\n"
             "    .kernel_start = 0x{:X},\n    .kernel_end = 0x{:X},\n    .kernel_rom_offset = 0x{:X},\n"
             "    .shell_entry = 0x{:X},\n    .deliver_event_return = 0x{:X},\n    .rom_size = 0x{:X},\n"

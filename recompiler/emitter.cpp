@@ -5,10 +5,8 @@
 
 #include <fmt/format.h>
 
-using fmt::format;
-
 std::string Emitter::function_name(u32 entry) const {
-    return fixed_name.empty() ? format("func_{:08X}", code.image_address(entry)) : fixed_name;
+    return fixed_name.empty() ? fmt::format("func_{:08X}", code.image_address(entry)) : fixed_name;
 }
 
 // The game's functions leave the count of running ones to those who call them.
@@ -18,15 +16,15 @@ void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
 
 std::string Emitter::function(const Function& function) {
     current = &function;
-    out = format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
+    out = fmt::format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
     if (options.straight_code) line("STRAIGHT_CODE");
-    const std::string key = format("0x{:08X}", code.key(function.entry));
+    const std::string key = fmt::format("0x{:08X}", code.key(function.entry));
     if (game()) {
         resume_switch();
-        line(format("current_function_pc = {};", key));
+        line(fmt::format("current_function_pc = {};", key));
         function_hook(function.entry);
     } else {
-        line(format("enter_function({});", key));
+        line(fmt::format("enter_function({});", key));
         resume_switch();
     }
     body();
@@ -35,10 +33,10 @@ std::string Emitter::function(const Function& function) {
 }
 
 std::string Emitter::hooked_entry(const Function& function, u32 entry) {
-    out = format("void {}(CpuContext* ctx) {{\n", function_name(entry));
-    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) return;", entry));
-    line(format("ctx->resume_pc = 0x{:08X};", entry));
-    line(format("{}(ctx);", function_name(function.entry)));
+    out = fmt::format("void {}(CpuContext* ctx) {{\n", function_name(entry));
+    line(fmt::format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) return;", entry));
+    line(fmt::format("ctx->resume_pc = 0x{:08X};", entry));
+    line(fmt::format("{}(ctx);", function_name(function.entry)));
     out += "}\n\n";
     return std::move(out);
 }
@@ -53,9 +51,9 @@ void Emitter::body() {
             continue;
         }
         const bool label = current->has_label(pc);
-        if (label) out += format("L_{:08X}:\n", pc);
+        if (label) out += fmt::format("L_{:08X}:\n", pc);
         if ((label || pc == current->entry) && begins_straight(pc)) straight_stretch(pc);
-        if (general_entries.count(pc)) out += format("G_{:08X}: MAYBE_UNUSED;\n", pc);
+        if (general_entries.count(pc)) out += fmt::format("G_{:08X}: MAYBE_UNUSED;\n", pc);
         const Instruction i = decode(code.word(pc));
         patch_guard(pc);
         if (options.form == CodeForm::game && (label || pc == current->entry)) block_gate(pc);
@@ -78,10 +76,10 @@ void Emitter::resume_switch() {
     }
     line("switch (take_resume_pc(ctx)) {");
     for (const u32 label : current->labels)
-        line(format("case 0x{:08X}: goto L_{:08X};", code.image_address(label), label));
+        line(fmt::format("case 0x{:08X}: goto L_{:08X};", code.image_address(label), label));
     if (overlay()) {
         line("case 0:");
-        if (!current->has_label(current->entry)) line(format("case 0x{:08X}:", current->entry));
+        if (!current->has_label(current->entry)) line(fmt::format("case 0x{:08X}:", current->entry));
         line("    break;");
         line("default: give_up(); return;");
     }
@@ -90,12 +88,13 @@ void Emitter::resume_switch() {
 
 void Emitter::function_hook(u32 entry) {
     if (!has_function_hook(entry)) return;
-    line(format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", entry, exit_text()));
+    line(fmt::format("if (mod_dispatch_function_hook(ctx, 0x{:08X})) {{ {} }}", entry, exit_text()));
 }
 
 void Emitter::block_gate(u32 pc) {
-    line(format("if (UNLIKELY(precise_slice_enabled) && psx_precise_slice(ctx, 0x{:08X}, {}, {})) {{ {} }}",
-                pc, block_cycles(pc), (int)options.always_precise.count(physical(pc)), exit_text()));
+    line(fmt::format(
+        "if (UNLIKELY(precise_slice_enabled) && psx_precise_slice(ctx, 0x{:08X}, {}, {})) {{ {} }}", pc,
+        block_cycles(pc), (int)options.always_precise.count(physical(pc)), exit_text()));
 }
 
 // At most: with loads from the slowest device, waits for results, and every line fetched anew.
@@ -119,12 +118,12 @@ void Emitter::patch_guard(u32 pc) {
     if (!range) return;
     std::string words;
     for (u32 at = range->start; at < range->end; at += 4)
-        words += format("{}0x{:08X}", words.empty() ? "" : ", ", code.word(at));
+        words += fmt::format("{}0x{:08X}", words.empty() ? "" : ", ", code.word(at));
     line("{");
-    line(format("    static const u32 words[] = {{{}}};", words));
-    line(format("    if (!code_unchanged(ctx, {}, words, {})) {{", hex(range->start),
-                (range->end - range->start) / 4));
-    line(format("        {}(ctx, {});", leave_name(), hex(pc)));
+    line(fmt::format("    static const u32 words[] = {{{}}};", words));
+    line(fmt::format("    if (!code_unchanged(ctx, {}, words, {})) {{", hex(range->start),
+                     (range->end - range->start) / 4));
+    line(fmt::format("        {}(ctx, {});", leave_name(), hex(pc)));
     line("        return;");
     line("    }");
     line("}");
@@ -134,31 +133,31 @@ void Emitter::patch_guard(u32 pc) {
 void Emitter::fetch(u32 pc) {
     const bool cached = pc < 0xA0000000;
     if (!cached || pc % cache_line == 0 || pc == current->entry || current->has_label(pc))
-        line(format("psx_icache_fetch(ctx, 0x{:08X});", pc));
+        line(fmt::format("psx_icache_fetch(ctx, 0x{:08X});", pc));
 }
 
 std::string Emitter::load(const Instruction& i, u32) const {
     const std::string mask = hex(i.named_registers());
-    const std::string arguments = format("ctx, {}, {}, {}", address(i), i.rt(), mask);
-    const std::string merging = format("ctx, {}, {}, {}, {}", address(i), reg(i.rt()), i.rt(), mask);
+    const std::string arguments = fmt::format("ctx, {}, {}, {}", address(i), i.rt(), mask);
+    const std::string merging = fmt::format("ctx, {}, {}, {}, {}", address(i), reg(i.rt()), i.rt(), mask);
     switch (i.op) {
-    case Op::lb: return format("(u32)(i8)psx_read8_delayed({})", arguments);
-    case Op::lbu: return format("psx_read8_delayed({})", arguments);
-    case Op::lh: return format("(u32)(i16)load_half_delayed({})", arguments);
-    case Op::lhu: return format("load_half_delayed({})", arguments);
-    case Op::lw: return format("load_word_delayed({})", arguments);
-    case Op::lwl: return format("load_word_left({})", merging);
-    default: return format("load_word_right({})", merging);
+    case Op::lb: return fmt::format("(u32)(i8)psx_read8_delayed({})", arguments);
+    case Op::lbu: return fmt::format("psx_read8_delayed({})", arguments);
+    case Op::lh: return fmt::format("(u32)(i16)load_half_delayed({})", arguments);
+    case Op::lhu: return fmt::format("load_half_delayed({})", arguments);
+    case Op::lw: return fmt::format("load_word_delayed({})", arguments);
+    case Op::lwl: return fmt::format("load_word_left({})", merging);
+    default: return fmt::format("load_word_right({})", merging);
     }
 }
 
 std::string Emitter::trap(const Instruction& i, u32 pc) const {
     if (game()) return {};
     if (i.op == Op::add || i.op == Op::addi)
-        return format("check_sum(ctx, {}, {}, 0x{:08X}); ", reg(i.rs()),
-                      i.op == Op::add ? reg(i.rt()) : hex((u32)i.offset()), pc);
+        return fmt::format("check_sum(ctx, {}, {}, 0x{:08X}); ", reg(i.rs()),
+                           i.op == Op::add ? reg(i.rt()) : hex((u32)i.offset()), pc);
     const u32 bytes = access_bytes(i.op);
-    return bytes > 1 ? format("check_address(ctx, {}, {}, 0x{:08X}); ", address(i), bytes, pc) : "";
+    return bytes > 1 ? fmt::format("check_address(ctx, {}, {}, 0x{:08X}); ", address(i), bytes, pc) : "";
 }
 
 // A description may name sites; those of the game itself are known wherever its instructions stand.
@@ -174,68 +173,72 @@ bool Emitter::has_instruction_hook(const Instruction& i, u32 pc) const {
 std::string Emitter::calls_before(const Instruction& i, u32 pc) const {
     std::string text;
     if (has_instruction_hook(i, pc))
-        text = format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
+        text = fmt::format("mod_dispatch_instruction_hook(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
     if (options.prepared_sites.count(physical(pc)))
-        text += format("site_prepare(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
+        text += fmt::format("site_prepare(ctx, 0x{:08X}, 0x{:08X}); ", pc, i.word);
     return text;
 }
 
 // Widescreen may want another result than the game's own; the lists say at run time which.
 std::string Emitter::site_value(const Instruction& i, u32 pc, const std::string& plain) const {
     if (!options.widescreen_sites.count(physical(pc))) return plain;
-    if (i.load()) return format("site_loaded_value(0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
-    return format("site_result(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
+    if (i.load()) return fmt::format("site_loaded_value(0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
+    return fmt::format("site_result(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
 }
 
 std::string Emitter::condition(const Instruction& i, u32 pc) const {
     if (!options.widescreen_sites.count(physical(pc))) return plain_condition(i);
-    return format("site_branch(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain_condition(i));
+    return fmt::format("site_branch(ctx, 0x{:08X}, 0x{:08X}, {})", pc, i.word, plain_condition(i));
 }
 
 std::string Emitter::stored_value(const Instruction& i, u32 pc) const {
     const std::string plain = reg(i.rt());
     if (i.op != Op::sh || !options.widescreen_sites.count(physical(pc))) return plain;
-    return format("site_stored_value(0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
+    return fmt::format("site_stored_value(0x{:08X}, 0x{:08X}, {})", pc, i.word, plain);
 }
 
 std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const {
-    const std::string at = format("0x{:08X}", pc), s = reg(i.rs()), t = reg(i.rt());
+    const std::string at = fmt::format("0x{:08X}", pc), s = reg(i.rs()), t = reg(i.rt());
     const u32 rd = i.rd();
     const std::string into_rd = rd ? reg(rd) + " = " : "(void)",
                       into_rt = i.rt() ? reg(i.rt()) + " = " : "(void)";
     switch (i.op) {
-    case Op::sb: return format("store_byte(ctx, {}, {}, {});", at, address(i), t);
-    case Op::sh: return format("store_half(ctx, {}, {}, {});", at, address(i), stored_value(i, pc));
-    case Op::sw: return format("store_word(ctx, {}, {}, {});", at, address(i), t);
-    case Op::swl: return format("merge_word_left(ctx, {}, {}, {});", at, address(i), t);
-    case Op::swr: return format("merge_word_right(ctx, {}, {}, {});", at, address(i), t);
-    case Op::mult: return format("hilo_busy(ctx, multiply_signed(ctx, {}, {}));", s, t);
-    case Op::multu: return format("hilo_busy(ctx, multiply_unsigned(ctx, {}, {}));", s, t);
-    case Op::div: return format("hilo_busy(ctx, divide_signed(ctx, {}, {}));", s, t);
-    case Op::divu: return format("hilo_busy(ctx, divide_unsigned(ctx, {}, {}));", s, t);
-    case Op::mfhi: return format("{}ctx->hi; psx_hilo_stall(ctx);", into_rd);
-    case Op::mflo: return format("{}ctx->lo; psx_hilo_stall(ctx);", into_rd);
-    case Op::mthi: return format("ctx->hi = {};", s);
-    case Op::mtlo: return format("ctx->lo = {};", s);
-    case Op::syscall: return format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit_text());
+    case Op::sb: return fmt::format("store_byte(ctx, {}, {}, {});", at, address(i), t);
+    case Op::sh: return fmt::format("store_half(ctx, {}, {}, {});", at, address(i), stored_value(i, pc));
+    case Op::sw: return fmt::format("store_word(ctx, {}, {}, {});", at, address(i), t);
+    case Op::swl: return fmt::format("merge_word_left(ctx, {}, {}, {});", at, address(i), t);
+    case Op::swr: return fmt::format("merge_word_right(ctx, {}, {}, {});", at, address(i), t);
+    case Op::mult: return fmt::format("hilo_busy(ctx, multiply_signed(ctx, {}, {}));", s, t);
+    case Op::multu: return fmt::format("hilo_busy(ctx, multiply_unsigned(ctx, {}, {}));", s, t);
+    case Op::div: return fmt::format("hilo_busy(ctx, divide_signed(ctx, {}, {}));", s, t);
+    case Op::divu: return fmt::format("hilo_busy(ctx, divide_unsigned(ctx, {}, {}));", s, t);
+    case Op::mfhi: return fmt::format("{}ctx->hi; psx_hilo_stall(ctx);", into_rd);
+    case Op::mflo: return fmt::format("{}ctx->lo; psx_hilo_stall(ctx);", into_rd);
+    case Op::mthi: return fmt::format("ctx->hi = {};", s);
+    case Op::mtlo: return fmt::format("ctx->lo = {};", s);
+    case Op::syscall:
+        return fmt::format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit_text());
     case Op::break_:
         // The game's own code never gets here: compilers put BREAK behind a division by zero.
-        return format("psx_break_exception(ctx, {}, {}); return;", hex(i.code()), at);
+        return fmt::format("psx_break_exception(ctx, {}, {}); return;", hex(i.code()), at);
     case Op::mtc0:
         if (in_slot)
-            return format("move_to_cop0(ctx, {}, {});", rd, t); // the jump's own poll takes the interrupt
-        return format("if (move_to_cop0(ctx, {}, {}) && interrupted_before(ctx, 0x{:08X})) {{ {} }}", rd, t,
-                      pc + 4, exit_text());
+            return fmt::format("move_to_cop0(ctx, {}, {});", rd,
+                               t); // the jump's own poll takes the interrupt
+        return fmt::format("if (move_to_cop0(ctx, {}, {}) && interrupted_before(ctx, 0x{:08X})) {{ {} }}", rd,
+                           t, pc + 4, exit_text());
     case Op::rfe: return "return_from_exception(ctx);";
-    case Op::mfc2: return into_rt + site_value(i, pc, format("move_from_gte(ctx, {}, {})", rd, i.rt())) + ";";
-    case Op::cfc2: return format("{}move_from_gte_control(ctx, {}, {});", into_rt, rd, i.rt());
-    case Op::mtc2: return format("move_to_gte(ctx, {}, {});", rd, t);
-    case Op::ctc2: return format("move_to_gte_control(ctx, {}, {});", rd, t);
-    case Op::cop2: return format("psx_gte_command(ctx, 0x{:07X});", i.word & 0x1FFFFFF);
-    case Op::lwc2: return format("load_gte(ctx, {}, {});", i.rt(), address(i));
-    case Op::swc2: return format("store_gte(ctx, {}, {}, {});", at, i.rt(), address(i));
+    case Op::mfc2:
+        return into_rt + site_value(i, pc, fmt::format("move_from_gte(ctx, {}, {})", rd, i.rt())) + ";";
+    case Op::cfc2: return fmt::format("{}move_from_gte_control(ctx, {}, {});", into_rt, rd, i.rt());
+    case Op::mtc2: return fmt::format("move_to_gte(ctx, {}, {});", rd, t);
+    case Op::ctc2: return fmt::format("move_to_gte_control(ctx, {}, {});", rd, t);
+    case Op::cop2: return fmt::format("psx_gte_command(ctx, 0x{:07X});", i.word & 0x1FFFFFF);
+    case Op::lwc2: return fmt::format("load_gte(ctx, {}, {});", i.rt(), address(i));
+    case Op::swc2: return fmt::format("store_gte(ctx, {}, {}, {});", at, i.rt(), address(i));
     default:
-        return destination(i) ? format("{} = {};", reg(destination(i)), site_value(i, pc, computed(i))) : "";
+        return destination(i) ? fmt::format("{} = {};", reg(destination(i)), site_value(i, pc, computed(i)))
+                              : "";
     }
 }
 
@@ -246,9 +249,9 @@ void Emitter::instruction(const Instruction& i, u32 pc, bool in_slot) {
     if (i.load()) // a load does the common steps itself
         text = hook + trap(i, pc) + into_rt + site_value(i, pc, load(i, pc)) + ";";
     else if (i.op == Op::mfc0) // reads before its own cycle
-        text = hook + format("{}move_from_cop0(ctx, {}, {});", into_rt, i.rd(), i.rt());
+        text = hook + fmt::format("{}move_from_cop0(ctx, {}, {});", into_rt, i.rd(), i.rt());
     else
-        text = format("read_registers(ctx, {}); ", hex(i.named_registers())) + hook + trap(i, pc) +
+        text = fmt::format("read_registers(ctx, {}); ", hex(i.named_registers())) + hook + trap(i, pc) +
                operation(i, pc, in_slot);
     line(text + " // " + disassemble(pc, i.word));
 }
@@ -259,7 +262,7 @@ void Emitter::slot(u32 pc) {
 }
 
 void Emitter::transfer(const Instruction& i, u32 pc) {
-    line(format("read_registers(ctx, {}); // {}", hex(i.named_registers()), disassemble(pc, i.word)));
+    line(fmt::format("read_registers(ctx, {}); // {}", hex(i.named_registers()), disassemble(pc, i.word)));
     if (const std::string calls = calls_before(i, pc); !calls.empty()) line(calls);
     if (i.op == Op::j) {
         slot(pc + 4);
@@ -268,18 +271,18 @@ void Emitter::transfer(const Instruction& i, u32 pc) {
     }
     line("{");
     if (i.conditional_branch()) {
-        line(format("const int taken = {};", condition(i, pc)));
-        if (i.links()) line(format("{} = {};", reg(REG_RA), hex(pc + 8)));
+        line(fmt::format("const int taken = {};", condition(i, pc)));
+        if (i.links()) line(fmt::format("{} = {};", reg(REG_RA), hex(pc + 8)));
         slot(pc + 4);
         line("if (taken) {");
         const u32 target = i.target(pc);
         if (game() && target <= pc && target >= current->entry && current->has_label(target) &&
             wait_loop(target, pc).waits) {
             const Wait loop = wait_loop(target, pc);
-            line(format("poll_at(ctx, 0x{:08X});", target));
-            line(format("if (plain_timing) pass_known_rounds(ctx, 0x{:08X}, {}, {});", target, loop.counter,
-                        loop.until));
-            line(format("goto L_{:08X};", target));
+            line(fmt::format("poll_at(ctx, 0x{:08X});", target));
+            line(fmt::format("if (plain_timing) pass_known_rounds(ctx, 0x{:08X}, {}, {});", target,
+                             loop.counter, loop.until));
+            line(fmt::format("goto L_{:08X};", target));
         } else {
             edge(target);
         }
@@ -294,13 +297,13 @@ void Emitter::transfer(const Instruction& i, u32 pc) {
 // JAL, JALR and JR: the dispatcher runs the target next, and comes back to the label behind a call.
 void Emitter::jump_out(const Instruction& i, u32 pc) {
     const std::string next = hex(pc + 8);
-    line(format("const u32 target = {};", i.op == Op::jal ? hex(i.target(pc)) : reg(i.rs())));
+    line(fmt::format("const u32 target = {};", i.op == Op::jal ? hex(i.target(pc)) : reg(i.rs())));
     const u32 link = i.op == Op::jal ? (u32)REG_RA : i.op == Op::jalr ? i.rd() : 0;
-    if (link) line(format("{} = {};", reg(link), next));
+    if (link) line(fmt::format("{} = {};", reg(link), next));
     slot(pc + 4);
     // In BIOS code the link survives a delay slot that writes the same register.
     if (link && !game() && decode(code.word(pc + 4)).registers_written() >> link & 1)
-        line(format("{} = {};", reg(link), next));
+        line(fmt::format("{} = {};", reg(link), next));
     if (!found.context_restores.count(pc) || game()) {
         leave("target");
         return;
@@ -313,15 +316,15 @@ void Emitter::jump_out(const Instruction& i, u32 pc) {
 
 void Emitter::edge(u32 target) {
     if (target >= current->entry && target < current->end && current->has_label(target)) {
-        line(format("poll_at(ctx, 0x{:08X});", target));
-        line(format("goto L_{:08X};", target));
+        line(fmt::format("poll_at(ctx, 0x{:08X});", target));
+        line(fmt::format("goto L_{:08X};", target));
     } else {
         leave(hex(target));
     }
 }
 
 void Emitter::leave(const std::string& target) {
-    line(format("{}(ctx, {});", leave_name(), target));
+    line(fmt::format("{}(ctx, {});", leave_name(), target));
     line("return;");
 }
 
@@ -333,9 +336,9 @@ void Emitter::run_into(u32 next) {
         return;
     }
     line("ctx->resume_pc = 0;");
-    line(format("if (game_entry_pristine(0x{:08X}))", next));
-    line(format("    {}(ctx);", function_name(next)));
+    line(fmt::format("if (game_entry_pristine(0x{:08X}))", next));
+    line(fmt::format("    {}(ctx);", function_name(next)));
     line("else");
-    line(format("    ctx->resume_pc = 0x{:08X};", next));
+    line(fmt::format("    ctx->resume_pc = 0x{:08X};", next));
     line(exit_text());
 }

@@ -2,15 +2,13 @@
 
 #include <fmt/format.h>
 
-using fmt::format;
+std::string hex(u32 value) { return value < 10 ? fmt::format("{}", value) : fmt::format("0x{:X}", value); }
 
-std::string hex(u32 value) { return value < 10 ? format("{}", value) : format("0x{:X}", value); }
-
-std::string reg(u32 n) { return n ? format("R({})", n) : "0u"; }
+std::string reg(u32 n) { return n ? fmt::format("R({})", n) : "0u"; }
 
 std::string address(const Instruction& i) {
     if (i.rs() == 0) return hex((u32)i.offset());
-    return i.offset() ? format("{} + {}", reg(i.rs()), hex((u32)i.offset())) : reg(i.rs());
+    return i.offset() ? fmt::format("{} + {}", reg(i.rs()), hex((u32)i.offset())) : reg(i.rs());
 }
 
 u32 access_bytes(Op op) {
@@ -28,29 +26,30 @@ std::string computed(const Instruction& i) {
     const std::string s = reg(i.rs()), t = reg(i.rt());
     const u32 immediate = i.immediate(), extended = (u32)i.offset();
     switch (i.op) {
-    case Op::sll: return i.shift() ? format("{} << {}", t, i.shift()) : t;
-    case Op::srl: return format("{} >> {}", t, i.shift());
-    case Op::sra: return format("(u32)((i32){} >> {})", t, i.shift());
-    case Op::sllv: return format("{} << ({} & 31)", t, s);
-    case Op::srlv: return format("{} >> ({} & 31)", t, s);
-    case Op::srav: return format("(u32)((i32){} >> ({} & 31))", t, s);
+    case Op::sll: return i.shift() ? fmt::format("{} << {}", t, i.shift()) : t;
+    case Op::srl: return fmt::format("{} >> {}", t, i.shift());
+    case Op::sra: return fmt::format("(u32)((i32){} >> {})", t, i.shift());
+    case Op::sllv: return fmt::format("{} << ({} & 31)", t, s);
+    case Op::srlv: return fmt::format("{} >> ({} & 31)", t, s);
+    case Op::srav: return fmt::format("(u32)((i32){} >> ({} & 31))", t, s);
     case Op::add:
-    case Op::addu: return i.rt() == 0 ? s : i.rs() == 0 ? t : format("{} + {}", s, t);
+    case Op::addu: return i.rt() == 0 ? s : i.rs() == 0 ? t : fmt::format("{} + {}", s, t);
     case Op::sub:
-    case Op::subu: return format("{} - {}", s, t);
-    case Op::and_: return format("{} & {}", s, t);
-    case Op::or_: return i.rt() == 0 ? s : i.rs() == 0 ? t : format("{} | {}", s, t);
-    case Op::xor_: return format("{} ^ {}", s, t);
-    case Op::nor: return format("~({} | {})", s, t);
-    case Op::slt: return format("(i32){} < (i32){}", s, t);
-    case Op::sltu: return format("{} < {}", s, t);
+    case Op::subu: return fmt::format("{} - {}", s, t);
+    case Op::and_: return fmt::format("{} & {}", s, t);
+    case Op::or_: return i.rt() == 0 ? s : i.rs() == 0 ? t : fmt::format("{} | {}", s, t);
+    case Op::xor_: return fmt::format("{} ^ {}", s, t);
+    case Op::nor: return fmt::format("~({} | {})", s, t);
+    case Op::slt: return fmt::format("(i32){} < (i32){}", s, t);
+    case Op::sltu: return fmt::format("{} < {}", s, t);
     case Op::addi:
-    case Op::addiu: return i.rs() == 0 ? hex(extended) : extended ? format("{} + {}", s, hex(extended)) : s;
-    case Op::slti: return format("(i32){} < {}", s, i.offset());
-    case Op::sltiu: return format("{} < {}u", s, hex(extended));
-    case Op::andi: return format("{} & {}", s, hex(immediate));
-    case Op::ori: return i.rs() == 0 ? hex(immediate) : format("{} | {}", s, hex(immediate));
-    case Op::xori: return format("{} ^ {}", s, hex(immediate));
+    case Op::addiu:
+        return i.rs() == 0 ? hex(extended) : extended ? fmt::format("{} + {}", s, hex(extended)) : s;
+    case Op::slti: return fmt::format("(i32){} < {}", s, i.offset());
+    case Op::sltiu: return fmt::format("{} < {}u", s, hex(extended));
+    case Op::andi: return fmt::format("{} & {}", s, hex(immediate));
+    case Op::ori: return i.rs() == 0 ? hex(immediate) : fmt::format("{} | {}", s, hex(immediate));
+    case Op::xori: return fmt::format("{} ^ {}", s, hex(immediate));
     case Op::lui: return hex(immediate << 16);
     default: return {};
     }
@@ -70,12 +69,12 @@ u32 destination(const Instruction& i) { return i.word >> 26 ? i.rt() : i.rd(); }
 std::string plain_condition(const Instruction& i) {
     const std::string s = reg(i.rs()), t = reg(i.rt());
     switch (i.op) {
-    case Op::beq: return i.rs() == i.rt() ? "1" : format("{} == {}", s, t);
-    case Op::bne: return i.rs() == i.rt() ? "0" : format("{} != {}", s, t);
-    case Op::blez: return format("(i32){} <= 0", s);
-    case Op::bgtz: return format("(i32){} > 0", s);
+    case Op::beq: return i.rs() == i.rt() ? "1" : fmt::format("{} == {}", s, t);
+    case Op::bne: return i.rs() == i.rt() ? "0" : fmt::format("{} != {}", s, t);
+    case Op::blez: return fmt::format("(i32){} <= 0", s);
+    case Op::bgtz: return fmt::format("(i32){} > 0", s);
     case Op::bltz:
-    case Op::bltzal: return format("(i32){} < 0", s);
-    default: return format("(i32){} >= 0", s);
+    case Op::bltzal: return fmt::format("(i32){} < 0", s);
+    default: return fmt::format("(i32){} >= 0", s);
     }
 }

@@ -12,8 +12,6 @@
 #include <fstream>
 #include <stdexcept>
 
-using fmt::format;
-
 namespace {
 
 // One function a line, in hexadecimal; what follows is for people.
@@ -35,8 +33,8 @@ void take_patches(const GameConfig& config, GameModuleInput& game) {
         const bool inside = (u64)offset + 4 <= game.bytes.size();
         if (inside) memcpy(&word, &game.bytes[offset], 4);
         if (!inside || word != patch.expected)
-            throw std::runtime_error(format("patch '{}': 0x{:08X} holds 0x{:08X} in place of 0x{:08X}",
-                                            patch.id, patch.address, word, patch.expected));
+            throw std::runtime_error(fmt::format("patch '{}': 0x{:08X} holds 0x{:08X} in place of 0x{:08X}",
+                                                 patch.id, patch.address, word, patch.expected));
         game.patches[physical(patch.address)] = patch.replacement;
     }
 }
@@ -119,11 +117,11 @@ DiscGame read_disc_game(const std::filesystem::path& disc) {
     DiscGame game{disc, {}, {}, {}, {}};
     game.exe = read_boot_executable(disc, game.file);
     if (game.exe.empty())
-        throw std::runtime_error(format("There is no program to start on {}.", disc.string()));
+        throw std::runtime_error(fmt::format("There is no program to start on {}.", disc.string()));
     std::string message;
     memcpy(&game.header, game.exe.data(), sizeof game.header);
     if (!psx_exe_validate_header(game.header, message))
-        throw std::runtime_error(format("{} can't be started: {}.", game.file, message));
+        throw std::runtime_error(fmt::format("{} can't be started: {}.", game.file, message));
     game.identity = disc_inspect(disc, "", 0, 0, 0, nullptr);
     return game;
 }
@@ -136,7 +134,7 @@ void write_game_folder(const DiscGame& game, const std::filesystem::path& folder
     write_file(folder / "seeds.txt", "");
     write_file(
         folder / "game.toml",
-        format(
+        fmt::format(
             "# Written by the build from the disc.\n"
             "[runtime]\noverlay_cache = true\n\n"
             "[game]\nname = {}\nid = {}\nregion = {}\nexe = \"GAME.EXE\"\ndisc = {}\n"

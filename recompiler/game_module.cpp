@@ -7,8 +7,6 @@
 #include <map>
 #include <stdexcept>
 
-using fmt::format;
-
 namespace {
 
 struct Record {
@@ -43,14 +41,14 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
     const u32 first = segment.run, last = entries.rbegin()->first;
     std::string out = "static const GameEntryRecord game_entry_table[] = {\n";
     for (const auto& [address, record] : entries)
-        out += format("    {{0x{:08X}, 0x{:X}, {}, 1, {}}},\n", address, record.resume_pc, record.range,
-                      record.function);
+        out += fmt::format("    {{0x{:08X}, 0x{:X}, {}, 1, {}}},\n", address, record.resume_pc, record.range,
+                           record.function);
     out += "};\n\nstatic const GameCodeRange game_code_ranges[] = {\n";
     for (const AddressRange& range : ranges)
-        out += format("    {{0x{:08X}, 0x{:X}}},\n", range.start, range.end - range.start);
+        out += fmt::format("    {{0x{:08X}, 0x{:X}}},\n", range.start, range.end - range.start);
     out += "};\n\nstatic const u32 game_range_checksums[] = {";
     u32 number = 0, column = 0;
-    const auto cell = [&](auto value) { out += format("{}{},", column++ % 16 ? " " : "\n    ", value); };
+    const auto cell = [&](auto value) { out += fmt::format("{}{},", column++ % 16 ? " " : "\n    ", value); };
     for (const AddressRange& range : ranges)
         cell(crc32(&executable[range.start - first],
                    std::min<size_t>(range.end, first + executable.size()) - range.start));
@@ -59,7 +57,7 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
     for (u32 address = first; address <= last; address += 4) cell(entries.count(address) ? ++number : 0);
     out += "\n};\n\n";
     constexpr u32 page = 0x800;
-    out += format(
+    out += fmt::format(
         "static const GameModule this_module = {{\n    game_entry_table, {}, game_code_ranges, {}, game_entry_index, {},\n"
         "    0x{:X}, 0x{:X}, 0x{:X}, game_range_checksums}};\n\n",
         entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first), physical(first) & ~(page - 1),
@@ -78,7 +76,7 @@ static void refuse_odd_addresses(const GameModuleInput& game) {
     for (const u32 address : addresses)
         if (address & 3)
             throw std::runtime_error(
-                format("no instruction can stand at 0x{:08X}: it is no multiple of 4", address));
+                fmt::format("no instruction can stand at 0x{:08X}: it is no multiple of 4", address));
 }
 
 ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions& options) {

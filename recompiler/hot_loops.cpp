@@ -8,8 +8,6 @@
 #include <fmt/format.h>
 #include <regex>
 
-using fmt::format;
-
 namespace {
 
 constexpr u32 loop_max = 96; // instructions
@@ -79,10 +77,11 @@ void Emitter::hot_loop(u32 start) {
     while (!loop.blocks.empty()) {
         const u32 pc = loop.blocks.extract(loop.blocks.begin()).value();
         if (!written.insert(pc).second) continue;
-        out += format("H_{:08X}_{:08X}:\n", start, pc); // loops may overlap
+        out += fmt::format("H_{:08X}_{:08X}:\n", start, pc); // loops may overlap
         if (pc == start) {
             const char* const begun = beginning(start).load_first ? "" : "begun = 0; ";
-            line(format("if (UNLIKELY(t >= room)) {}", loop_exit(format("{}goto S_{:08X};", begun, start))));
+            line(fmt::format("if (UNLIKELY(t >= room)) {}",
+                             loop_exit(fmt::format("{}goto S_{:08X};", begun, start))));
         }
         Straight at{pc, {}};
         if (pc != start) straight_line(at, pc);
@@ -102,30 +101,32 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     u32 changed = 0;
     for (u32 pc = loop.start; pc < loop.end; pc += 4) changed |= decode(code.word(pc)).registers_written();
     const u32 longest = longest_round(loop.start, loop.end);
-    std::string condition = format("plain_stores && cycle_counter + {} < quiet_limit", longest);
+    std::string condition = fmt::format("plain_stores && cycle_counter + {} < quiet_limit", longest);
     if (!loop.behind_loads || !decode(code.word(loop.start)).load()) condition += " && !begun";
-    for (const u32 pc : loop.lines) condition += format(" && in_icache(0x{:08X})", pc);
-    line(format("if (LIKELY({})) {{", condition));
-    line(format("const i32 room = (i32)(quiet_limit - cycle_counter) - {};", longest));
+    for (const u32 pc : loop.lines) condition += fmt::format(" && in_icache(0x{:08X})", pc);
+    line(fmt::format("if (LIKELY({})) {{", condition));
+    line(fmt::format("const i32 room = (i32)(quiet_limit - cycle_counter) - {};", longest));
     line("i32 t = 0, shader = -1;");
     line("u32 polls = 0, stores = 0, leave;");
     for (u32 n = 1; n < 32; n++)
-        if (body.find(format("R({})", n)) != std::string::npos) line(format("u32 r{0} = R({0});", n));
+        if (body.find(fmt::format("R({})", n)) != std::string::npos)
+            line(fmt::format("u32 r{0} = R({0});", n));
     static const std::regex registers("R\\((\\d+)\\)");
     out += std::regex_replace(body, registers, "r$1");
-    out += format("X_{:08X}:\n", loop.start);
+    out += fmt::format("X_{:08X}:\n", loop.start);
     for (u32 n = 1; n < 32; n++)
-        if (changed >> n & 1) line(format("R({0}) = r{0};", n));
+        if (changed >> n & 1) line(fmt::format("R({0}) = r{0};", n));
     line("if (shader >= 0) loads_over(ctx, (u32)shader);");
     line("cycle_counter += t;");
     line("fast_m += polls;");
     line("guest_store_count += stores;");
     line("switch (leave) {");
     for (size_t n = 0; n < loop.exits.size(); n++)
-        line(format("{}: {}", n + 1 < loop.exits.size() ? format("case {}", n) : "default", loop.exits[n]));
+        line(fmt::format("{}: {}", n + 1 < loop.exits.size() ? fmt::format("case {}", n) : "default",
+                         loop.exits[n]));
     line("}");
     line("}");
-    out += format("S_{:08X}: MAYBE_UNUSED;\n", loop.start);
+    out += fmt::format("S_{:08X}: MAYBE_UNUSED;\n", loop.start);
 }
 
 // Leaves the loop; `text` then goes on from there.
@@ -133,7 +134,7 @@ std::string Emitter::loop_exit(const std::string& text) {
     const auto known = std::ranges::find(hot->exits, text);
     const size_t number = known - hot->exits.begin();
     if (known == hot->exits.end()) hot->exits.push_back(text);
-    return format("{{ leave = {}; goto X_{:08X}; }}", number, hot->start);
+    return fmt::format("{{ leave = {}; goto X_{:08X}; }}", number, hot->start);
 }
 
 // True when the edge stays in the loop and was written.
@@ -144,12 +145,12 @@ bool Emitter::hot_edge(const Straight& at, u32 target) {
         return hot->lines.count(std::max(hot->start, pc & ~(cache_line - 1)));
     };
     if (!edge.known || (!at.loads.idle() && !std::ranges::all_of(edge.lines, in_loop))) return false;
-    line(format("t += {}; polls++;", at.spent));
-    if (at.shader >= 0) line(format("shader = {};", at.shader));
-    if (edge.saved) line(format("if (!cut) t -= {};", edge.saved));
+    line(fmt::format("t += {}; polls++;", at.spent));
+    if (at.shader >= 0) line(fmt::format("shader = {};", at.shader));
+    if (edge.saved) line(fmt::format("if (!cut) t -= {};", edge.saved));
     if (edge.behind_load) line("t -= 2;");
-    if (decode(code.word(target)).load()) line(format("begun = {};", edge.behind_load ? 2 : 0));
-    line(format("goto H_{:08X}_{:08X};", hot->start, target));
+    if (decode(code.word(target)).load()) line(fmt::format("begun = {};", edge.behind_load ? 2 : 0));
+    line(fmt::format("goto H_{:08X}_{:08X};", hot->start, target));
     hot->blocks.insert(target);
     hot->behind_loads |= edge.behind_load;
     hot->closed |= target == hot->start;

@@ -9,8 +9,6 @@
 #include <fstream>
 #include <stdexcept>
 
-using fmt::format;
-
 namespace {
 
 constexpr u32 ranges_max = 16;           // of one function in a library's list
@@ -142,7 +140,7 @@ GuestCode guest_code_of(const ExecutedCode& executed) {
 
 std::vector<ExecutedCode> read_executed_code(const std::filesystem::path& path) {
     std::ifstream file(path);
-    if (!file) throw std::runtime_error(format("{}: cannot read", path.string()));
+    if (!file) throw std::runtime_error(fmt::format("{}: cannot read", path.string()));
     std::vector<ExecutedCode> images;
     u32 address, word;
     for (std::string kind; file >> kind;) {
@@ -153,7 +151,7 @@ std::vector<ExecutedCode> read_executed_code(const std::filesystem::path& path) 
         else if (kind == "e" && !images.empty() && file >> std::hex >> address)
             images.back().entries.insert(address);
         else
-            throw std::runtime_error(format("{}: what is '{}'?", path.string(), kind));
+            throw std::runtime_error(fmt::format("{}: what is '{}'?", path.string(), kind));
     }
     return images;
 }
@@ -174,24 +172,24 @@ std::string write_overlay_module(const ExecutedCode& executed, const EmitOptions
     for (const Function& function : found.functions) {
         text += emitter.function(function);
         const Ranges ranges = ranges_of(function, executed, found);
-        list += format("F {:08x} {:08x}\n", function.entry, ranges.crc);
+        list += fmt::format("F {:08x} {:08x}\n", function.entry, ranges.crc);
         for (const AddressRange& range : ranges.list)
-            list +=
-                format("R {:08x} {:x}\n", (range.start & ~segments) | 0x80000000, range.end - range.start);
+            list += fmt::format("R {:08x} {:x}\n", (range.start & ~segments) | 0x80000000,
+                                range.end - range.start);
     }
     const std::string whole = interface + text;
     const u32 content = crc32((const u8*)list.data(), list.size()),
               form_crc = crc32((const u8*)whole.data(), whole.size());
-    const std::string name = format(
+    const std::string name = fmt::format(
         "{:08x}_{:08x}_{:08x}", executed.words.begin()->first & ~segments & ~(page - 1), content, form_crc);
     write_text_file(folder / (name + ".ranges"),
-                    format("# vantrel overlay provenance hosted-v1\nS {:08x}\nP {:08x}{:08x}\n{}",
-                           executed.segment, content, form_crc, list));
+                    fmt::format("# vantrel overlay provenance hosted-v1\nS {:08x}\nP {:08x}{:08x}\n{}",
+                                executed.segment, content, form_crc, list));
     write_text_file(folder / (name + ".c"),
-                    format("// Generated from guest code; changes are lost.\n"
-                           "#define OVERLAY_PAIR 0x{:08x}{:08x}ull\n"
-                           "#include \"processor/recompiled/overlay_binding.h\"\n"
-                           "#include \"processor/recompiled/instruction_forms.h\"\n\n{}",
-                           content, form_crc, text));
+                    fmt::format("// Generated from guest code; changes are lost.\n"
+                                "#define OVERLAY_PAIR 0x{:08x}{:08x}ull\n"
+                                "#include \"processor/recompiled/overlay_binding.h\"\n"
+                                "#include \"processor/recompiled/instruction_forms.h\"\n\n{}",
+                                content, form_crc, text));
     return name;
 }

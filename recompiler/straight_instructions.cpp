@@ -5,8 +5,6 @@
 
 #include <fmt/format.h>
 
-using fmt::format;
-
 // What has to be known before the instruction at `pc` runs, with the way out at `exit_pc`: a delay slot is
 // looked at before its branch has decided.
 void Emitter::straight_reach(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i,
@@ -14,15 +12,15 @@ void Emitter::straight_reach(const Straight& exit, u32 exit_pc, const Straight& 
     if (i.load() || i.op == Op::lwc2) return reach_memory(exit, exit_pc, at, i, pc);
     if (hot && i.plain_store())
         go_on_generally(exit, exit_pc,
-                        format("!(to = store_at({}, {}))", address(i), access_bytes(i.op) - 1));
+                        fmt::format("!(to = store_at({}, {}))", address(i), access_bytes(i.op) - 1));
     if (!may_wait(i.op)) return;
     Straight then = at;
     then.spent += then.loads.instruction(i.named_registers());
     if (i.op == Op::mfc2 || i.op == Op::cfc2) {
         if (late_shadow(then, i.rt(), pc + 4) < 0)
-            go_on_generally(exit, exit_pc, format("gte_busy_after(ctx, {})", time(then, pc + 4)));
+            go_on_generally(exit, exit_pc, fmt::format("gte_busy_after(ctx, {})", time(then, pc + 4)));
     } else if (then.loads.countdown) { // a wait eats up the shadow of a load
-        go_on_generally(exit, exit_pc, format("hilo_busy_after(ctx, {})", time(then, pc + 4)));
+        go_on_generally(exit, exit_pc, fmt::format("hilo_busy_after(ctx, {})", time(then, pc + 4)));
     }
 }
 
@@ -55,7 +53,7 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
     at.spent += at.loads.instruction(i.named_registers());
     const std::string now = only_computes(i) ? "" : time(at, pc + 4);
     const auto begin = [&](const char* work) {
-        line(format("hilo_busy_until(ctx, {}, {}(ctx, {}, {}));", now, work, reg(i.rs()), reg(i.rt())) +
+        line(fmt::format("hilo_busy_until(ctx, {}, {}(ctx, {}, {}));", now, work, reg(i.rs()), reg(i.rt())) +
              note);
     };
     switch (i.op) {
@@ -70,20 +68,21 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
     case Op::divu: return begin("divide_unsigned");
     case Op::mfhi:
     case Op::mflo:
-        if (!at.loads.countdown) line(format("{} += hilo_wait(ctx, {});", hot ? "t" : "cycle_counter", now));
-        return line(
-            format("{}ctx->{};", i.rd() ? reg(i.rd()) + " = " : "(void)", i.op == Op::mfhi ? "hi" : "lo") +
-            note);
+        if (!at.loads.countdown)
+            line(fmt::format("{} += hilo_wait(ctx, {});", hot ? "t" : "cycle_counter", now));
+        return line(fmt::format("{}ctx->{};", i.rd() ? reg(i.rd()) + " = " : "(void)",
+                                i.op == Op::mfhi ? "hi" : "lo") +
+                    note);
     default: return line(trap(i, pc) + operation(i, pc, false) + note);
     }
 }
 
 // What the general form does, and at the right time.
 void Emitter::with_clock(Straight& at, const Instruction& i, u32 pc) {
-    line(format("cycle_counter += {};", time(at, pc + 4)));
+    line(fmt::format("cycle_counter += {};", time(at, pc + 4)));
     line(operation(i, pc, false) + " // " + disassemble(pc, i.word));
     if (const u32 charged_before = shaded(at, pc + 4))
-        line(format("if (cut) cycle_counter += {};", charged_before));
+        line(fmt::format("if (cut) cycle_counter += {};", charged_before));
     at.spent = 0;
 }
 
@@ -97,23 +96,26 @@ void Emitter::straight_coprocessor(Straight& at, const Instruction& i, u32 pc) {
     case Op::mfc2:
     case Op::cfc2: return straight_move(at, i, pc, now);
     case Op::mtc2:
-        return line(format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, {});", now, i.rd(), value) +
-                    note);
+        return line(
+            fmt::format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, {});", now, i.rd(), value) +
+            note);
     case Op::ctc2:
-        return line(format("wait_for_gte(ctx, {}); psx_gte_write_control(ctx, {}, {});", now, i.rd(), value) +
-                    note);
+        return line(
+            fmt::format("wait_for_gte(ctx, {}); psx_gte_write_control(ctx, {}, {});", now, i.rd(), value) +
+            note);
     case Op::lwc2:
-        line(format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, word_at(from));", at.spent, i.rt()) +
+        line(fmt::format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, word_at(from));", at.spent,
+                         i.rt()) +
              note);
         at.spent += at.loads.gte_load(first_load);
         at.shader = 0;
         at.may_be_gone = false;
         return;
     case Op::swc2:
-        line(format("wait_for_gte(ctx, {});", now) + note);
-        line(format("straight_store(ctx, {}, 0x{:08X}, {}, psx_gte_read_data(ctx, {}), 4);", now, pc,
-                    address(i), i.rt()));
-        if (i.rt() >= 12 && i.rt() <= 15) line(format("pgxp_store_gte_xy({}, {});", address(i), i.rt()));
+        line(fmt::format("wait_for_gte(ctx, {});", now) + note);
+        line(fmt::format("straight_store(ctx, {}, 0x{:08X}, {}, psx_gte_read_data(ctx, {}), 4);", now, pc,
+                         address(i), i.rt()));
+        if (i.rt() >= 12 && i.rt() <= 15) line(fmt::format("pgxp_store_gte_xy({}, {});", address(i), i.rt()));
         return;
     default: return with_clock(at, i, pc);
     }
@@ -123,15 +125,15 @@ void Emitter::straight_coprocessor(Straight& at, const Instruction& i, u32 pc) {
 void Emitter::straight_move(Straight& at, const Instruction& i, u32 pc, const std::string& now) {
     const i32 covered = i.op == Op::mfc0 ? -1 : late_shadow(at, i.rt(), pc + 4);
     if (covered >= 0)
-        line(format("wait_for_gte_value(ctx, {}, {}, {}, {});", now, covered, i.rt(),
-                    at.shader < 0 ? "ctx->load_overlap_reg" : shader(at)));
-    const std::string value = i.op == Op::mfc0 ? format("ctx->cop0[{}]", i.rd())
+        line(fmt::format("wait_for_gte_value(ctx, {}, {}, {}, {});", now, covered, i.rt(),
+                         at.shader < 0 ? "ctx->load_overlap_reg" : shader(at)));
+    const std::string value = i.op == Op::mfc0 ? fmt::format("ctx->cop0[{}]", i.rd())
                               : i.op == Op::mfc2
-                                  ? site_value(i, pc, format("psx_gte_read_data(ctx, {})", i.rd()))
-                                  : format("psx_gte_read_control(ctx, {})", i.rd());
-    line(format("{}{}; // {}", i.rt() ? reg(i.rt()) + " = " : "(void)", value, disassemble(pc, i.word)));
+                                  ? site_value(i, pc, fmt::format("psx_gte_read_data(ctx, {})", i.rd()))
+                                  : fmt::format("psx_gte_read_control(ctx, {})", i.rd());
+    line(fmt::format("{}{}; // {}", i.rt() ? reg(i.rt()) + " = " : "(void)", value, disassemble(pc, i.word)));
     at.loads.moved_from_coprocessor(i.rt());
-    if (at.shader >= 0) line(format("loads_over(ctx, {});", shader(at)));
+    if (at.shader >= 0) line(fmt::format("loads_over(ctx, {});", shader(at)));
     at.shader = -1;
-    line(format("shader_joined(ctx, {});", i.rt()));
+    line(fmt::format("shader_joined(ctx, {});", i.rt()));
 }

@@ -6,8 +6,6 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-using fmt::format;
-
 namespace {
 
 constexpr u32 ram_latency = 5, gte_load_cycles = 4, first_load_cycles = 2; // as LoadShadow counts them
@@ -16,7 +14,7 @@ bool merges(const Instruction& i) { return i.op == Op::lwl || i.op == Op::lwr; }
 bool from_stack(const Instruction& i) { return i.load() && !merges(i) && i.rs() == REG_SP; }
 
 std::string plus(const char* pointer, i32 offset) {
-    return offset ? format("{} + {}", pointer, offset) : pointer;
+    return offset ? fmt::format("{} + {}", pointer, offset) : pointer;
 }
 
 } // namespace
@@ -43,7 +41,7 @@ void Emitter::begin_frame(Straight& at, u32 pc) {
     if (count < 2) return;
     go_on_generally(
         at, pc,
-        format("!(frame = ram_row({0} + {1}, {0} + {2}))", reg(REG_SP), hex((u32)low), hex((u32)high)));
+        fmt::format("!(frame = ram_row({0} + {1}, {0} + {2}))", reg(REG_SP), hex((u32)low), hex((u32)high)));
     at.frame_low = low;
     at.frame_end = end;
 }
@@ -71,8 +69,8 @@ void Emitter::begin_store_row(Straight& at, u32 pc) {
     }
     if (count < 2) return;
     go_on_generally(at, pc,
-                    format("!(row = store_row({0} + {1}, {0} + {2}, {3}, {4}))", reg(first.rs()),
-                           hex((u32)low), hex((u32)high), widest - 1, count));
+                    fmt::format("!(row = store_row({0} + {1}, {0} + {2}, {3}, {4}))", reg(first.rs()),
+                                hex((u32)low), hex((u32)high), widest - 1, count));
     at.row_low = low;
     at.row_end = end;
 }
@@ -81,7 +79,8 @@ void Emitter::begin_store_row(Straight& at, u32 pc) {
 void Emitter::reach_memory(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i,
                            u32 pc) {
     if (from_stack(i) && pc < at.frame_end) return;
-    const std::string place = merges(i) ? format("(({}) & ~3u)", address(i)) : format("({})", address(i));
+    const std::string place =
+        merges(i) ? fmt::format("(({}) & ~3u)", address(i)) : fmt::format("({})", address(i));
     const u32 low_bits = game() || merges(i) ? 0 : access_bytes(i.op) - 1;
     Straight then = at;
     u32 sooner = at.loads.pending == LoadShadow::none ? first_load_cycles : 0;
@@ -91,16 +90,16 @@ void Emitter::reach_memory(const Straight& exit, u32 exit_pc, const Straight& at
     } else {
         sooner += gte_load_cycles;
     }
-    line(format("from = ram_at({0}); far = not_plain_ram({0}, {1});", place, low_bits));
-    const std::string misaligned = low_bits ? format("({} & {}) || ", place, low_bits) : "";
-    const std::string early = format("{}{}", sooner, pc == at.start && i.load() ? " - (begun & 2)" : "");
+    line(fmt::format("from = ram_at({0}); far = not_plain_ram({0}, {1});", place, low_bits));
+    const std::string misaligned = low_bits ? fmt::format("({} & {}) || ", place, low_bits) : "";
+    const std::string early = fmt::format("{}{}", sooner, pc == at.start && i.load() ? " - (begun & 2)" : "");
     if (hot) { // without calls
         go_on_generally(exit, exit_pc,
-                        format("far && ({}!(from = scratchpad_place({})))", misaligned, place));
-        line(format("if (UNLIKELY(far)) t -= {};", early));
+                        fmt::format("far && ({}!(from = scratchpad_place({})))", misaligned, place));
+        line(fmt::format("if (UNLIKELY(far)) t -= {};", early));
     } else {
         go_on_generally(exit, exit_pc,
-                        format("far && ({}!(from = scratchpad_at({}, {})))", misaligned, place, early));
+                        fmt::format("far && ({}!(from = scratchpad_at({}, {})))", misaligned, place, early));
     }
 }
 
@@ -109,30 +108,31 @@ void Emitter::straight_load(Straight& at, const Instruction& i, u32 pc) {
     const std::string from = framed ? plus("frame", i.offset() - at.frame_low) : "from", old = reg(i.rt());
     std::string value;
     switch (i.op) {
-    case Op::lb: value = format("(u32)(i8)byte_at({})", from); break;
-    case Op::lbu: value = format("byte_at({})", from); break;
-    case Op::lh: value = format("(u32)(i16)half_at({})", from); break;
-    case Op::lhu: value = format("half_at({})", from); break;
-    case Op::lw: value = format("word_at({})", from); break;
-    case Op::lwl: value = format("merge_left({}, {}, word_at({}))", address(i), old, from); break;
-    default: value = format("merge_right({}, {}, word_at({}))", address(i), old, from); break;
+    case Op::lb: value = fmt::format("(u32)(i8)byte_at({})", from); break;
+    case Op::lbu: value = fmt::format("byte_at({})", from); break;
+    case Op::lh: value = fmt::format("(u32)(i16)half_at({})", from); break;
+    case Op::lhu: value = fmt::format("half_at({})", from); break;
+    case Op::lw: value = fmt::format("word_at({})", from); break;
+    case Op::lwl: value = fmt::format("merge_left({}, {}, word_at({}))", address(i), old, from); break;
+    default: value = fmt::format("merge_right({}, {}, word_at({}))", address(i), old, from); break;
     }
     at.spent += at.loads.ram_load(i.rt(), i.named_registers());
     at.shader = (i32)i.rt();
     at.may_be_gone = false;
-    line(format("{}{}; cut = {}; // {}", i.rt() ? reg(i.rt()) + " = " : "(void)", site_value(i, pc, value),
-                framed ? "0" : "far", disassemble(pc, i.word)));
+    line(fmt::format("{}{}; cut = {}; // {}", i.rt() ? reg(i.rt()) + " = " : "(void)",
+                     site_value(i, pc, value), framed ? "0" : "far", disassemble(pc, i.word)));
 }
 
 void Emitter::straight_store(const Straight& at, const Instruction& i, u32 pc, const std::string& now) {
     const std::string note = " // " + disassemble(pc, i.word), value = stored_value(i, pc);
     const u32 bytes = access_bytes(i.op);
     if (hot)
-        line(format("put(to, {}, {}); stores++;", value, bytes) + note);
+        line(fmt::format("put(to, {}, {}); stores++;", value, bytes) + note);
     else if (pc < at.row_end)
-        line(format("put({}, {}, {});", plus("row", i.offset() - at.row_low), value, bytes) + note);
+        line(fmt::format("put({}, {}, {});", plus("row", i.offset() - at.row_low), value, bytes) + note);
     else
-        line(trap(i, pc) +
-             format("straight_store(ctx, {}, 0x{:08X}, {}, {}, {});", now, pc, address(i), value, bytes) +
-             note);
+        line(
+            trap(i, pc) +
+            fmt::format("straight_store(ctx, {}, 0x{:08X}, {}, {}, {});", now, pc, address(i), value, bytes) +
+            note);
 }

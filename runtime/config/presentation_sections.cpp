@@ -87,7 +87,7 @@ static void read_internal_resolution(const toml::value& video, i32& out) {
     if (!found) return;
     if (found->is_integer() && in_range(found->as_integer(), 2, 8640)) {
         out = (i32)found->as_integer();
-    } else if (!found->is_string() || !parse_resolution_word(found->as_string().str, out)) {
+    } else if (!found->is_string() || !parse_resolution_word(found->as_string(), out)) {
         refuse(
             "[video] internal_resolution must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or a number of lines");
     }

@@ -87,7 +87,7 @@ static void read_region_floor(RuntimeConfig& out, const toml::value& section) {
         "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, KSEG0/KSEG1 prefix allowed): ";
     i64 value;
     if (found->is_string()) {
-        value = (u32)parse_hex_field(found->as_string().str, "runtime.overlay_region_floor");
+        value = (u32)parse_hex_field(found->as_string(), "runtime.overlay_region_floor");
     } else {
         value = toml::get<i64>(*found);
         if (!in_range(value, 0, 0xFFFFFFFF)) refuse("{}{}", text, value);

@@ -3,10 +3,8 @@
 #include "config/toml_file.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 #include <fstream>
-#include <limits>
 #include <sstream>
 
 #include <fmt/format.h>
@@ -147,25 +145,9 @@ bool read_optional_hex_list(const toml::value& table, const char* key, const cha
     return present;
 }
 
-// The parser turns a number that needs more than 64 bits into the nearest one that doesn't.
-static bool is_cut_off(const toml::value& number) {
-    i64 value = number.as_integer();
-    if (value != std::numeric_limits<i64>::max() && value != std::numeric_limits<i64>::min()) return false;
-    std::string text = toml::detail::get_region(number)->str();
-    std::erase_if(text, [](char letter) { return letter == '_' || letter == '+'; });
-    int base = text.starts_with("0x") ? 16 : text.starts_with("0o") ? 8 : text.starts_with("0b") ? 2 : 10;
-    const char* digits = text.data() + (base == 10 ? 0 : 2);
-    return std::from_chars(digits, text.data() + text.size(), value, base).ec != std::errc();
-}
-
-i64 whole_integer(const toml::value& number, const char* key) {
-    if (is_cut_off(number)) throw std::runtime_error(fmt::format("{} does not fit 64 bits", key));
-    return number.as_integer();
-}
-
 std::string read_lenient(const toml::value& table, const char* key, const char* fallback) {
     const toml::value* found = find_key(table, key);
-    return found && found->is_string() ? found->as_string().str : fallback;
+    return found && found->is_string() ? found->as_string() : fallback;
 }
 
 bool read_lenient(const toml::value& table, const char* key, bool fallback) {
@@ -175,7 +157,7 @@ bool read_lenient(const toml::value& table, const char* key, bool fallback) {
 
 i64 read_lenient(const toml::value& table, const char* key, i64 fallback) {
     const toml::value* found = find_key(table, key);
-    return found && found->is_integer() ? whole_integer(*found, key) : fallback;
+    return found && found->is_integer() ? found->as_integer() : fallback;
 }
 
 std::string ascii_lower(std::string text) {

@@ -43,8 +43,6 @@ std::string read_lenient(const toml::value& table, const char* key, const char* 
 bool read_lenient(const toml::value& table, const char* key, bool fallback);
 i64 read_lenient(const toml::value& table, const char* key, i64 fallback);
 
-i64 whole_integer(const toml::value& number, const char* key); // throws when it needs more than 64 bits
-
 // As above for hexadecimal strings; the label is `section` + "." + key. A list keeps file order.
 u32 read_hex(const toml::value& table, const char* key, const char* section); // the key is required
 bool read_optional_hex(const toml::value& table, const char* key, const char* section, u32& out);

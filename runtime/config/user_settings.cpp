@@ -29,7 +29,7 @@ static void read_flag(const toml::value& section, const std::string& key, Settin
 template <typename Text>
 static void read_text(const toml::value& section, const std::string& key, Setting<Text>& out) {
     const toml::value* found = find_key(section, key.c_str());
-    if (found && found->is_string() && !found->as_string().str.empty()) out.take(found->as_string().str);
+    if (found && found->is_string() && !found->as_string().empty()) out.take(found->as_string());
 }
 
 // One of `words`, whose places in the list are the stored numbers.
@@ -195,7 +195,7 @@ static void read_player(UserSettings& out, const toml::value& controller, u32 pl
     if (analog.set) out.player_mode[player].take(analog.value ? PAD_ANALOG : PAD_DIGITAL);
     const toml::value* mode = find_key(controller, key("mode").c_str());
     if (mode && mode->is_string())
-        out.player_mode[player].take(ascii_lower(mode->as_string().str) == "digital" ? PAD_DIGITAL
+        out.player_mode[player].take(ascii_lower(mode->as_string()) == "digital" ? PAD_DIGITAL
                                                                                      : PAD_ANALOG);
     read_within(controller, key("deadzone"), 0, STICK_MAX, out.player_deadzone[player]);
 }

@@ -22,7 +22,6 @@
 #include <unistd.h>
 
 namespace fs = std::filesystem;
-using fmt::format;
 
 namespace {
 
@@ -78,13 +77,13 @@ class Record {
             0x80000000, [](const CapturedPage& p, u32 n) { return bit(p.entries, n); }, last().next_entry);
         std::string segments;
         for (u32 s = 0; s < 3; s++)
-            segments += format(
+            segments += fmt::format(
                 "{}\"{}\": {}", s ? ", " : "", SEGMENT_NAMES[s],
                 list(
                     SEGMENTS[s],
                     [s](const CapturedPage& p, u32 n) { return bit(p.entries, n) && bit(p.segments[s], n); },
                     last().next_entry && last().next_segments >> s & 1));
-        return format(
+        return fmt::format(
             "  {{\n    \"schema\": \"vantrel overlay capture v3\",\n    \"load_addr\": \"0x{:08X}\",\n    \"size\": {},\n"
             "    \"guard_bytes\": {},\n    \"bytes_b64\": \"{}\",\n    \"executed_pcs\": {},\n    \"dispatch_entry_pcs\": {},\n"
             "    \"dispatch_entry_segments\": {{{}}},\n    \"function_entry_pcs\": [],\n    \"seeds\": {}\n  }}",
@@ -111,7 +110,7 @@ class Record {
     template <typename Test> std::string list(u32 segment, Test test, bool guard) const {
         std::string text = "[";
         const auto add = [&](u32 physical) {
-            text += format("{}\"0x{:08X}\"", text.size() > 1 ? ", " : "", segment + physical);
+            text += fmt::format("{}\"0x{:08X}\"", text.size() > 1 ? ", " : "", segment + physical);
         };
         for (const CapturedPage* page = first; page != end; page++)
             for (u32 n = 0; n < 1024; n++)
@@ -145,7 +144,7 @@ bool put(const std::string& path, const std::string& temporary, const std::strin
 }
 
 std::string temporary_of(const std::string& path, u64 sequence) {
-    return format("{}.{}.{}.tmp", path, getpid(), sequence);
+    return fmt::format("{}.{}.{}.tmp", path, getpid(), sequence);
 }
 
 u64 folder_bytes(const fs::path& folder) {
@@ -163,8 +162,8 @@ bool keep_in_history(const std::string& text, u64 hash, u64 sequence, std::strin
     mkdir(folder.c_str(), 0755);
     if (!history_bytes) history_bytes = folder_bytes(folder);
     for (u32 n = 0;; n++) {
-        const std::string path =
-            n ? format("{}/{:016X}-{}.json", folder, hash, n) : format("{}/{:016X}.json", folder, hash);
+        const std::string path = n ? fmt::format("{}/{:016X}-{}.json", folder, hash, n)
+                                   : fmt::format("{}/{:016X}.json", folder, hash);
         if (!access(path.c_str(), F_OK)) {
             if (file_content(path) != text) continue;
             *name = path;
@@ -191,7 +190,7 @@ std::string json_string(const std::string& text) {
     std::string out = "\"";
     for (const char c : text) {
         if (c == '"' || c == '\\') out += '\\';
-        out += (u8)c < 0x20 ? format("\\u{:04x}", (u8)c) : std::string(1, c);
+        out += (u8)c < 0x20 ? fmt::format("\\u{:04x}", (u8)c) : std::string(1, c);
     }
     return out + '"';
 }
@@ -225,15 +224,15 @@ void announce(const std::string& text, u64 hash, const char* reason) {
     if (!history_on || history_full || last_appended == hash) return;
     history_sequence++;
     const auto line = [&](int version, const std::string& last) {
-        return format(
+        return fmt::format(
             "{{\"schema\":\"vantrel overlay capture addendum v{}\",\"game\":\"{}\",\"session\":\"{}\",\"sequence\":{},\"reason\":\"{}\",\"fnv64\":\"{:016X}\",{}}}",
             version, game_tag, session, history_sequence, reason ? reason : "snapshot", hash, last);
     };
     bool copy_failed = false;
     if (!immutable_folder.empty()) {
-        const std::string path = format("{}/{}_{}_{:04}_{:016X}.json", immutable_folder, game_tag, session,
-                                        history_sequence, hash);
-        if (put(path, format("{}.tmp-p{}", path, getpid()), text)) {
+        const std::string path = fmt::format("{}/{}_{}_{:04}_{:016X}.json", immutable_folder, game_tag,
+                                             session, history_sequence, hash);
+        if (put(path, fmt::format("{}.tmp-p{}", path, getpid()), text)) {
             if (append_line(line(2, "\"snapshot\":" + json_string(path)))) last_appended = hash;
             return;
         }
@@ -325,7 +324,7 @@ void overlay_capture_history_init(bool on, const std::string& folder, const std:
     const time_t now = time(nullptr);
     tm utc;
     strftime(time_text, sizeof time_text, "%Y%m%dT%H%M%SZ", gmtime_r(&now, &utc));
-    session = format("{}-p{}", time_text, getpid());
+    session = fmt::format("{}-p{}", time_text, getpid());
     if (on)
         printf("vantrel: durable overlay capture history enabled (%s%s%s)\n", addendum_path.c_str(),
                immutable_folder.empty() ? "" : "; immutable dir=", immutable_folder.c_str());

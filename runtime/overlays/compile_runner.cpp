@@ -24,8 +24,6 @@
 #include <thread>
 #include <unistd.h>
 
-using fmt::format;
-
 namespace {
 
 constexpr size_t COMMAND_MAX = 8191, LINE_MAX_BYTES = 1023, TAIL_MAX = 8192;
@@ -227,7 +225,7 @@ std::string escaped(const std::string& text, size_t room) {
         else if (c == '"' || c == '\\')
             (out += '\\') += c;
         else if ((u8)c < 0x20 || (u8)c >= 0x80)
-            out += c == '\r' ? "" : format("\\u{:04x}", (u8)c);
+            out += c == '\r' ? "" : fmt::format("\\u{:04x}", (u8)c);
         else
             out += c;
     }
@@ -327,7 +325,7 @@ void overlay_autocompile_stop() {
 std::string overlay_autocompile_status_json() {
     static const char* const names[] = {"idle", "running", "done"};
     const std::string output = recent_output();
-    return format(
+    return fmt::format(
         "{{\"degraded\":{},\"degraded_reason\":\"{}\",\"configured\":{},\"state\":\"{}\",\"runs\":{},\"fails\":{},\"rescans\":{},\"last_exit\":{},\"consecutive_fails\":{},\"retry_ms\":{},\"shard_ok\":{},\"shard_fail\":{},\"shard_skipped\":{},\"shard_fail_total\":{},\"shard_result_seen\":{},\"publish_ready\":0,\"publish_ready_highwater\":0,\"publish_preparing\":0,\"publish_prepare_count\":0,\"publish_prepare_fail\":0,\"publish_prepare_retry\":0,\"publish_prepare_giveup\":0,\"publish_prepare_total_us\":0,\"publish_prepare_max_us\":0,\"publish_prepare_last_us\":0,\"output_tail\":\"{}\"}}",
         (int)(autocompile_degraded_reason[0] != 0), escaped(autocompile_degraded_reason, 720),
         (int)!command.empty(), names[state], runs, fails, rescans, last_exit.load(), consecutive_fails,

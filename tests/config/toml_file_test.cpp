@@ -43,7 +43,7 @@ TEST(TomlFile, AcceptsBracketsInTextsAndManyLists) {
                              repeated("[\\\"", 100) + "\"\"\"\nc = [" + repeated("['x', 1.5, 2.5],\n", 1000) +
                              "]\n";
     const toml::value document = read_toml_file(folder.write("x.toml", text));
-    EXPECT_EQ(document.at("a").as_string().str.size(), 100u);
+    EXPECT_EQ(document.at("a").as_string().size(), 100u);
     EXPECT_EQ(document.at("c").as_array().size(), 1000u);
 }
 

@@ -77,9 +77,9 @@ TEST_F(GameSettings, FirstStart) {
     const toml::value mods = read_toml_file(folder.path / "mods/state.toml");
     const auto& features = mods.at("feature").as_array();
     ASSERT_EQ(features.size(), 3u);
-    EXPECT_EQ(features[0].at("id").as_string().str, "widescreen");
-    EXPECT_EQ(features[1].at("values").at("rate").as_string().str, "original");
-    EXPECT_EQ(features[2].at("values").at("distance").as_string().str, "far");
+    EXPECT_EQ(features[0].at("id").as_string(), "widescreen");
+    EXPECT_EQ(features[1].at("values").at("rate").as_string(), "original");
+    EXPECT_EQ(features[2].at("values").at("distance").as_string(), "far");
     EXPECT_FALSE(std::filesystem::exists(folder.path / "input.ini")); // the game makes a better one
 }
 

@@ -204,7 +204,7 @@ static const Case FEATURE_CASES[] = {
     {"default = 100", "default = 101", "invalid integer bounds/default"},
     {"default = 100", "default = 205", "invalid integer bounds/default"},
     {"step = 5", "step = 0", "invalid integer bounds/default"},
-    {"max = 200", "max = 99999999999999999999", "max does not fit 64 bits"},
+    {"max = 200", "max = 99999999999999999999", "[error] toml::parse_dec_integer: too large integer"},
     {"default = \"true\"", "default = \"yes\"", "boolean default must be true or false"},
     {"type = \"boolean\"", "type = \"Boolean\"", "unknown option type"},
     {"default = \"a\"", "default = \"c\"", "choice default is not declared"},

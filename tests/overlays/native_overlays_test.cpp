@@ -15,8 +15,6 @@
 #include <gtest/gtest.h>
 #include <random>
 
-using fmt::format;
-
 namespace {
 
 constexpr u32 PLACE = 0x800A0000, WORDS = 16;
@@ -50,13 +48,13 @@ struct NativeOverlays : testing::Test {
 
     std::string add_library(const char* name, const Parts& parts = {}) const {
         const std::string place = overlay_cache_folder("gcc") + "/" + name;
-        const std::string source =
-            format("static void* table;\n{}\n{}\n{}\n{}\nvoid {}(unsigned* ctx) {{ {} }}\n{}\n", parts.abi,
-                   parts.pair, parts.init, parts.flush, parts.function, parts.body, parts.extra);
+        const std::string source = fmt::format(
+            "static void* table;\n{}\n{}\n{}\n{}\nvoid {}(unsigned* ctx) {{ {} }}\n{}\n", parts.abi,
+            parts.pair, parts.init, parts.flush, parts.function, parts.body, parts.extra);
         write_file(place + ".c", source);
-        write_file(place + ".ranges", format("{}F {:08x} {:08x}\nR {:08x} {:x}\n", parts.list_pair, PLACE,
-                                             live_crc(), PLACE, 4 * WORDS));
-        EXPECT_EQ(system(format("gcc -shared -fPIC -w -o {0}.so {0}.c", place).c_str()), 0);
+        write_file(place + ".ranges", fmt::format("{}F {:08x} {:08x}\nR {:08x} {:x}\n", parts.list_pair,
+                                                  PLACE, live_crc(), PLACE, 4 * WORDS));
+        EXPECT_EQ(system(fmt::format("gcc -shared -fPIC -w -o {0}.so {0}.c", place).c_str()), 0);
         return place + ".so";
     }
     static int call(u32 target = PLACE) {
@@ -111,7 +109,7 @@ TEST_F(NativeOverlays, LibrariesThatDontFitTheirListAreRefused) {
     };
     u32 number = 0;
     for (const auto& [note, parts] : cases) {
-        const std::string path = add_library(format("000a0000_{:08x}", ++number).c_str(), parts);
+        const std::string path = add_library(fmt::format("000a0000_{:08x}", ++number).c_str(), parts);
         EXPECT_EQ(overlay_library_load(path), 0) << note;
         EXPECT_NE(strstr(native_layer.last_note, note), nullptr) << native_layer.last_note;
         EXPECT_TRUE(std::filesystem::exists(path));

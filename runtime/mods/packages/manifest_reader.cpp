@@ -8,7 +8,7 @@ std::string read_text(const toml::value& table, const char* key) {
 }
 
 i64 read_integer(const toml::value& table, const char* key) {
-    return whole_integer(toml::find(table, key), key);
+    return toml::find(table, key).as_integer();
 }
 
 void require(bool holds, const std::string& message) {

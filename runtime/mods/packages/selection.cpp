@@ -17,18 +17,18 @@ using VantrelV4::ModPackageManager;
 using VantrelV4::ModSelection;
 using Values = std::map<std::string, std::string>;
 
-static std::string value_text(const toml::value& value, const std::string& option, const char* message) {
+static std::string value_text(const toml::value& value, const char* message) {
     if (value.is_boolean()) return value.as_boolean() ? "true" : "false";
-    if (value.is_integer()) return std::to_string(whole_integer(value, option.c_str()));
+    if (value.is_integer()) return std::to_string(value.as_integer());
     require(value.is_string(), message);
-    return value.as_string().str;
+    return value.as_string();
 }
 
 static Values read_values(const toml::value& entry, const char* message) {
     Values values;
     if (const toml::value* table = find_key(entry, "values"))
         for (const auto& [option, value] : table->as_table())
-            values[option] = value_text(value, option, message);
+            values[option] = value_text(value, message);
     return values;
 }
 
@@ -39,7 +39,7 @@ static Values read_resource_paths(const toml::value& entry) {
     for (const auto& [id, path] : table->as_table()) {
         require(is_valid_mod_id(id), "invalid state feature resource id");
         require(path.is_string(), "state feature resource paths must be strings");
-        paths[id] = path.as_string().str;
+        paths[id] = path.as_string();
     }
     return paths;
 }
@@ -50,7 +50,7 @@ static void read_package_choice(const toml::value& entry, std::map<std::string, 
     const toml::value *enabled = find_key(entry, "enabled"), *version = find_key(entry, "version");
     ModSelection selection;
     selection.enabled = enabled && enabled->is_boolean() && enabled->as_boolean();
-    if (version && version->is_string()) selection.version = version->as_string().str;
+    if (version && version->is_string()) selection.version = version->as_string();
     selection.values = read_values(entry, "state option values must be scalar");
     selections[id] = std::move(selection);
 }

@@ -30,7 +30,7 @@ struct Reader {
     std::string translated(const toml::value& row, const char* suffix = "") const {
         for (const std::string& code : {language, std::string("en")}) {
             const toml::value* found = find_key(row, (code + suffix).c_str());
-            if (found && found->is_string()) return found->as_string().str;
+            if (found && found->is_string()) return found->as_string();
         }
         return "";
     }

@@ -18,7 +18,6 @@
 #include <map>
 
 namespace fs = std::filesystem;
-using fmt::format;
 
 namespace {
 
@@ -33,7 +32,7 @@ std::string wrapped_compiler(const std::string& compiler, const fs::path& toolch
     std::string names;
     for (const char* name :
          {"psx_read32", "psx_read16", "psx_read8", "psx_checkpoint", "psx_syscall", "run_due_events"})
-        names += format(" -D{0}=__wrap_{0}", name);
+        names += fmt::format(" -D{0}=__wrap_{0}", name);
     const fs::path home = folder / compiler;
     fs::create_directories(home);
     std::string real = "gcc";
@@ -45,7 +44,7 @@ std::string wrapped_compiler(const std::string& compiler, const fs::path& toolch
     }
     write_file(
         home / compiler,
-        format(
+        fmt::format(
             "#!/bin/sh\nfor word; do case $word in *.c) cp \"$(dirname \"$word\")/code.txt\" '{}';; esac; done\n"
             "exec '{}'{} \"$@\"\n",
             folder.string(), real, names));
@@ -62,7 +61,7 @@ std::map<u32, Place> places_of(const ExecutedCode& code) {
     std::map<u32, Place> places;
     for (const Function& function : divide_executed_code(code).functions) {
         const i32 candidate = native_candidate_containing(code.segment, function.entry & 0x1FFFFFFF);
-        if (candidate < 0) fail(format("no library has {:08x}", function.entry));
+        if (candidate < 0) fail(fmt::format("no library has {:08x}", function.entry));
         for (const u32 label : function.labels)
             places[label] = {native_candidates[candidate].function, false};
         places[function.entry] = {native_candidates[candidate].function, true};
@@ -96,7 +95,7 @@ int main(int count, char** values) {
     const fs::path toolchain = values[2], description = values[3], captures = values[4], folder = values[5];
     fs::remove_all(folder);
     const std::string own = wrapped_compiler(compiler, toolchain, folder);
-    const std::string command = format(
+    const std::string command = fmt::format(
         "'{0}/python/bin/python3' '{0}/compile_overlays.py' --captures '{1}' --game-toml '{2}' --recompiler '{0}/vantrel-game' --runtime-include '{0}/include' --project-root '{0}' --out-dir '{3}/cache' --cps --compiler {4} --{4} '{5}'",
         toolchain.string(), captures.string(), description.string(), folder.string(), compiler, own);
     if (system(command.c_str())) fail("the compilation failed");
