@@ -195,8 +195,7 @@ static void read_player(UserSettings& out, const toml::value& controller, u32 pl
     if (analog.set) out.player_mode[player].take(analog.value ? PAD_ANALOG : PAD_DIGITAL);
     const toml::value* mode = find_key(controller, key("mode").c_str());
     if (mode && mode->is_string())
-        out.player_mode[player].take(ascii_lower(mode->as_string()) == "digital" ? PAD_DIGITAL
-                                                                                     : PAD_ANALOG);
+        out.player_mode[player].take(ascii_lower(mode->as_string()) == "digital" ? PAD_DIGITAL : PAD_ANALOG);
     read_within(controller, key("deadzone"), 0, STICK_MAX, out.player_deadzone[player]);
 }
 

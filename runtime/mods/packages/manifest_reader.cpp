@@ -7,9 +7,7 @@ std::string read_text(const toml::value& table, const char* key) {
     return toml::find<std::string>(table, key);
 }
 
-i64 read_integer(const toml::value& table, const char* key) {
-    return toml::find(table, key).as_integer();
-}
+i64 read_integer(const toml::value& table, const char* key) { return toml::find(table, key).as_integer(); }
 
 void require(bool holds, const std::string& message) {
     if (!holds) throw std::runtime_error(message);

@@ -27,8 +27,7 @@ static std::string value_text(const toml::value& value, const char* message) {
 static Values read_values(const toml::value& entry, const char* message) {
     Values values;
     if (const toml::value* table = find_key(entry, "values"))
-        for (const auto& [option, value] : table->as_table())
-            values[option] = value_text(value, message);
+        for (const auto& [option, value] : table->as_table()) values[option] = value_text(value, message);
     return values;
 }
 
