@@ -1,4 +1,5 @@
 // The system refuses a new thread, as loaded machines do: play goes on, and what was to be written is.
+#include "base/host_services.h"
 #include "overlays/capture.h"
 #include "overlays/capture_store.h"
 #include "overlays/compile_runner.h"
