@@ -84,9 +84,8 @@ class PreserveQueue {
 
     void say_discarded() {
         if (!discarded)
-            fprintf(
-                stderr,
-                "vantrel: ERROR: could not preserve outgoing overlay evidence; discarding stale epoch\n");
+            fprintf(stderr,
+                    "vantrel: ERROR: could not preserve outgoing overlay evidence; discarding stale epoch\n");
         discarded = true;
     }
 

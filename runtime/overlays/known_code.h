@@ -1,5 +1,5 @@
-// Which guest code of this run has been written down. What else changes in RAM, the game's and the kernel's data
-// between the words that run, is no news.
+// Which guest code of this run has been written down. What else changes in RAM, the game's and the kernel's
+// data between the words that run, is no news.
 #pragma once
 
 #include "overlays/capture_store.h"

@@ -37,8 +37,8 @@ std::string unquoted(const std::string& text) {
     return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
-// The file decides which other files get written over: not anybody may have had a hand in it. The player's group
-// may: on many desktops that is the player alone.
+// The file decides which other files get written over: not anybody may have had a hand in it. The player's
+// group may: on many desktops that is the player alone.
 bool trusted(const fs::path& path) {
     struct stat info;
     if (stat(path.c_str(), &info) || !S_ISREG(info.st_mode)) return false;

@@ -1,6 +1,6 @@
 // The list beside a compiled library, NAME.ranges: which guest functions it holds and which bytes of guest
-// RAM each was made from. Text of one record a line: S segment, P pair, F function and checksum, R range. Our own
-// compiler begins it with a digest of the rest and the library.
+// RAM each was made from. Text of one record a line: S segment, P pair, F function and checksum, R range. Our
+// own compiler begins it with a digest of the rest and the library.
 #pragma once
 
 #include "processor/recompiled/native_overlays.h"

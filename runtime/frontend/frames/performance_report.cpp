@@ -157,10 +157,9 @@ static void report_cadence(const Snapshot& before, const Snapshot& now) {
         rate(before.dispatches, now.dispatches),
         (ull)(overlays.native_dispatches - earlier.native_dispatches),
         (ull)(overlays.interpreted_dispatches - earlier.interpreted_dispatches), hottest.address,
-        (ull)hottest.calls,
-        (ull)(now.compared_calls - before.compared_calls), (ull)(now.divergences - before.divergences),
-        overlay_diff_stats.first_address, overlays.loads - earlier.loads,
-        overlays.revalidations - earlier.revalidations, 0.0, 0.0, 0.0,
+        (ull)hottest.calls, (ull)(now.compared_calls - before.compared_calls),
+        (ull)(now.divergences - before.divergences), overlay_diff_stats.first_address,
+        overlays.loads - earlier.loads, overlays.revalidations - earlier.revalidations, 0.0, 0.0, 0.0,
         now.compile_runs - before.compile_runs, (int)(now.noted_blocks - before.noted_blocks),
         (ull)overlay_capture_last_growth());
     fflush(stdout);
