@@ -6,6 +6,7 @@
 #include <archive.h>
 #include <archive_entry.h>
 #include <clocale>
+#include <cstdlib>
 #include <fcntl.h>
 #include <memory>
 #include <sys/stat.h>
@@ -16,18 +17,26 @@ namespace cvf {
 namespace fs = std::filesystem;
 
 // libarchive translates names from and to the thread's locale.
-class Utf8Names {
+class Names {
   public:
-    Utf8Names() : utf8(newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), before(uselocale(utf8)) {}
-    ~Utf8Names() {
+    explicit Names(const char* locale = "C.UTF-8")
+        : used(newlocale(LC_CTYPE_MASK, locale, nullptr)), before(uselocale(used)) {}
+    ~Names() {
         uselocale(before);
-        if (utf8) freelocale(utf8);
+        if (used) freelocale(used);
     }
-    Utf8Names(const Utf8Names&) = delete;
+    Names(const Names&) = delete;
 
   private:
-    locale_t utf8, before;
+    locale_t used, before;
 };
+
+// A name from an old system may be no UTF-8. In the plain locale its bytes go into the zip as they are, and
+// nothing there says that they mean UTF-8.
+static const char* LocaleOf(const fs::path& name) {
+    const Names utf8;
+    return mbstowcs(nullptr, name.c_str(), 0) == (size_t)-1 ? "C" : "C.UTF-8";
+}
 
 std::optional<std::vector<fs::path>> FilesBelow(const fs::path& folder, const PathFilter& filter) {
     std::vector<fs::path> paths;
@@ -69,13 +78,13 @@ static bool AddFile(archive* zip, const fs::path& folder, const fs::path& path) 
     archive_entry_set_perm(entry.get(), 0644);
     archive_entry_set_mtime(entry.get(), status.st_mtime, 0);
     archive_entry_set_size(entry.get(), (la_int64_t)content.size());
+    const Names names(LocaleOf(path));
     if (archive_write_header(zip, entry.get()) < ARCHIVE_WARN) return false;
     return content.empty() ||
            archive_write_data(zip, content.data(), content.size()) == (la_ssize_t)content.size();
 }
 
 bool WriteZip(int file, const fs::path& folder, const std::vector<fs::path>& paths) {
-    const Utf8Names names;
     const std::unique_ptr<archive, decltype(&archive_write_free)> zip(archive_write_new(),
                                                                       archive_write_free);
     if (archive_write_set_format_zip(zip.get()) != ARCHIVE_OK ||
@@ -116,8 +125,15 @@ static bool HasTarEnd(const std::string& path) {
     return read && std::ranges::all_of(end, [](char byte) { return byte == 0; });
 }
 
+// The backup of a folder in which nothing but the cache was; libarchive knows no such archives.
+static bool IsEmptyZip(const std::string& path) {
+    std::string content;
+    return FileSize(path) == 22 && ReadWhole(path, content) && content == "PK\5\6" + std::string(18, '\0');
+}
+
 bool UnpackArchive(const std::string& path, const fs::path& folder, const PathFilter& filter) {
-    const Utf8Names names;
+    if (IsEmptyZip(path)) return true;
+    const Names names;
     const std::unique_ptr<archive, decltype(&archive_read_free)> reader(archive_read_new(),
                                                                         archive_read_free);
     archive_read_support_format_zip_seekable(reader.get()); // needs the list at the end, so a whole file

@@ -70,6 +70,21 @@ TEST_F(SaveBackups, AreZipsThatBringTheSavesBackAndLeaveTheSettings) {
     EXPECT_EQ(home.read(settings), "new");
 }
 
+TEST_F(SaveBackups, BringBackNamesFromOldSystemsAndNothingAtAll) {
+    const std::string names[] = {"k\xE4rt.mcd", "\x8E\x83\x81\x5B.mcd", "k\xC3\xA4rt.mcd"};
+    for (const std::string& name : names) home.write(saves + name, name);
+    ASSERT_EQ(DeleteSaves(task, *game), "");
+    for (const std::string& name : names) EXPECT_FALSE(Has(saves + name));
+    ASSERT_EQ(RestoreSaveBackup(task, *game, Newest()), "");
+    for (const std::string& name : names) EXPECT_EQ(home.read(saves + name), name);
+
+    ASSERT_EQ(DeleteSaves(task, *game), "");
+    home.write(saves + "cache/shader", "big");
+    ASSERT_EQ(DeleteSaves(task, *game), "");
+    ASSERT_EQ(RestoreSaveBackup(task, *game, Newest()), ""); // of no saves
+    EXPECT_TRUE(Has(saves + "cache/shader"));
+}
+
 TEST_F(SaveBackups, OfEarlierVersionsAreTars) {
     home.write(saves + "card1.mcd", "old");
     home.write(settings, "old");
