@@ -157,6 +157,24 @@ TEST_F(Activation, a_mods_folder_that_cannot_be_written_ends_no_start) {
     EXPECT_NE(folder.read("state.toml").find("gone"), std::string::npos);
 }
 
+TEST_F(Activation, a_slip_in_the_selection_costs_the_selection_only) {
+    mod_registry_entry("test.first").resolver = [] { calls += "on;"; };
+    add_on("a", "first", "plugin = [{feature = 'first', id = 'test.first'}]\n");
+    const std::string off =
+        "format_version = 2\nfeature = [{package_id = 'a', id = 'first', enabled = false}]\n";
+    folder.write("state.toml", off);
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(std::exchange(calls, ""), "");
+    for (const std::string slip : {"enabled == true\n", "package = [{id = 'A'}]\n"}) {
+        folder.write("state.toml", off + slip);
+        EXPECT_EQ(start(), "");
+        EXPECT_EQ(std::exchange(calls, ""), "on;");
+        EXPECT_EQ(said.find("Mod selection ignored: "), 0u) << said;
+        EXPECT_EQ(folder.read("state.toml.bad"), off + slip);
+        EXPECT_EQ(folder.read("state.toml"), "format_version = 2\n");
+    }
+}
+
 TEST_F(Activation, a_disc_is_read_only_for_packages_that_ask_and_only_once) {
     add_on("a", "f", "");
     EXPECT_EQ(start(), "");

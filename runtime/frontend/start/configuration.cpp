@@ -2,6 +2,7 @@
 // description, the environment over both, the command line over all.
 #include "base/environment.h"
 #include "base/host_services.h"
+#include "base/set_aside.h"
 #include "board/guest_address.h"
 #include "bus/cycle_clock.h"
 #include "frontend/frames/frame_pump.h"
@@ -116,19 +117,6 @@ int read_game_description(Startup& startup) {
     return GO_ON;
 }
 
-// A broken file would be ignored again and again; a new one is written from the launcher.
-static void set_broken_settings_aside(const fs::path& path) {
-    const fs::path aside = path.string() + ".bad";
-    std::error_code error;
-    fs::rename(path, aside, error); // replaces an older one
-    const std::string text =
-        "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run (renderer, BIOS/disc paths, everything).\n\n" +
-        (error ? "The broken file was left at:\n" + path.string()
-               : "The broken file was preserved as:\n" + aside.string()) +
-        "\n\nFix the syntax error and restore the file, or set your options again from the launcher (a fresh settings.toml will be written).";
-    show_message("Settings file ignored", text.c_str());
-}
-
 static void take_settings(Startup& startup) {
     const UserSettings& settings = startup.settings;
     if (settings.turbo_loads.set && settings.turbo_loads.value)
@@ -156,7 +144,11 @@ static void take_settings(Startup& startup) {
 int read_settings(Startup& startup) {
     const fs::path path = startup.folder() / "settings.toml";
     startup.settings = load_user_settings(path);
-    if (startup.settings.syntax_error) set_broken_settings_aside(path);
+    if (startup.settings.syntax_error)
+        set_file_aside(
+            path, "Settings file ignored",
+            "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run (renderer, BIOS/disc paths, everything).",
+            "Fix the syntax error and restore the file, or set your options again from the launcher (a fresh settings.toml will be written).");
     if (!startup.settings.read_error.empty())
         show_message("Settings file ignored", startup.settings.read_error.c_str());
     take_settings(startup);

@@ -82,6 +82,7 @@ bool ModPackageManager::load_state(std::string* error) {
         return true;
     } catch (const std::exception& fault) {
         if (error) *error = path.string() + ": " + fault.what();
+        selections.clear(); // half a selection is none
         return false;
     }
 }
