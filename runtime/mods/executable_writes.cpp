@@ -74,14 +74,14 @@ bool expect_executable(const std::filesystem::path& disc, std::string name) {
     };
     if (const std::optional<u32> misfit = first_misfit(fits)) return reject_boot(*misfit);
     watch_function_entries(watch);
-    state_loaded = mod_reapply_after_state_load;
+    watch_state_loads(mod_reapply_after_state_load);
     return true;
 }
 
 void forget_executable_writes() {
     applied = false;
     unwatch_function_entries(watch);
-    state_loaded = nullptr;
+    unwatch_state_loads(mod_reapply_after_state_load);
 }
 
 // Answers whether memory held anything else.

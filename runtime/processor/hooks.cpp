@@ -19,7 +19,6 @@ u8 mod_hook_handled;
 
 void (*function_entry_watcher)(CpuContext* ctx, u32 pc);
 void (*game_started)(CpuContext* ctx, u32 pc);
-void (*state_loaded)();
 
 ModFeatureScope::ModFeatureScope(const ModPlanActiveFeature* feature, CpuContext* ctx)
     : outer(mod_current_feature), outer_handled(mod_hook_handled) {
@@ -150,3 +149,15 @@ void unwatch_function_entries(FunctionEntryWatcher* watcher) {
     std::erase(watchers, watcher);
     choose_watcher();
 }
+
+static std::vector<StateLoadWatcher*> state_load_watchers;
+
+void tell_state_loaded() {
+    for (StateLoadWatcher* watcher : std::vector(state_load_watchers)) watcher(); // one may leave
+}
+
+void watch_state_loads(StateLoadWatcher* watcher) {
+    if (!std::ranges::count(state_load_watchers, watcher)) state_load_watchers.push_back(watcher);
+}
+
+void unwatch_state_loads(StateLoadWatcher* watcher) { std::erase(state_load_watchers, watcher); }

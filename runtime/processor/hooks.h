@@ -23,8 +23,8 @@ void mod_dispatch_instruction_hook(CpuContext* ctx, u32 pc, u32 word);
 extern void (*function_entry_watcher)(CpuContext* ctx, u32 pc);
 // Called once, when the game's own code is about to start at `pc`; null = nobody waits.
 extern void (*game_started)(CpuContext* ctx, u32 pc);
-// Called when a loaded state stands in memory, before the game goes on with it; null = nobody waits.
-extern void (*state_loaded)(void);
+// A loaded state stands in memory, and the game is about to go on with it.
+void tell_state_loaded(void);
 
 C_LINKAGE_END
 
@@ -62,4 +62,8 @@ bool mod_hook_expects(u32 word);
 using FunctionEntryWatcher = void(CpuContext* ctx, u32 pc);
 void watch_function_entries(FunctionEntryWatcher* watcher);
 void unwatch_function_entries(FunctionEntryWatcher* watcher);
+
+using StateLoadWatcher = void();
+void watch_state_loads(StateLoadWatcher* watcher);
+void unwatch_state_loads(StateLoadWatcher* watcher);
 #endif

@@ -59,7 +59,7 @@ void selfcheck_post_load_reset(CpuContext* cpu) {
     reset_cycle_state_after_restore(cpu);
     reset_exception_state();
     projection_hooks_reset();
-    if (state_loaded) state_loaded();
+    tell_state_loaded();
 }
 
 void savestate_post_load_reset(CpuContext* cpu) {

@@ -3,6 +3,7 @@
 #include "bus/memory_bus.h"
 #include "frontend/start/game_options.h"
 #include "processor/game_entry.h"
+#include "processor/hooks.h"
 #include "processor/power_on.h"
 #include "support/json.h"
 #include "support/temp_folder.h"
@@ -111,6 +112,19 @@ TEST_F(GameOptions, RestoresAfterTheGamesOwnStore) {
     EXPECT_EQ(psx_read16(0x80020000), 3u);
     EXPECT_EQ(ctx.write16, psx_write16);
     EXPECT_EQ(saved(), std::string(HEADER) + "music=3\nlevel=7\n");
+}
+
+TEST_F(GameOptions, ALoadedStateBringsItsOwn) {
+    folder.write("game.options", "music=4660\nlevel=7\n");
+    game_options_arm(file, {MUSIC, LEVEL});
+    game_options_restore_into(&ctx);
+    game_entry_reached_flag = 0;
+    tell_state_loaded(); // one from the BIOS: the game's own store is still to come
+    game_entry_reached_flag = 1;
+    EXPECT_EQ(saved(), std::string(HEADER) + "music=4660\nlevel=7\n");
+    tell_state_loaded();
+    ctx.write16(0x80020000, 3);
+    EXPECT_EQ(saved(), std::string(HEADER) + "music=3\nlevel=0\n");
 }
 
 TEST_F(GameOptions, RefusedValuesAndNewerFiles) {

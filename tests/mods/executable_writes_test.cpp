@@ -43,11 +43,7 @@ struct Program : testing::Test {
             if (function_entry_watcher) function_entry_watcher(&bare_cpu, pc);
         });
     }
-    static std::string load_state() {
-        return said([] {
-            if (state_loaded) state_loaded();
-        });
-    }
+    static std::string load_state() { return said(tell_state_loaded); }
     static constexpr const char *APPLIED = "vantrel: applied mod plan PLAN\n",
                                 *REAPPLIED = "vantrel: reapplied mod plan PLAN after savestate restore\n";
 };

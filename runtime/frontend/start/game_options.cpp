@@ -6,6 +6,7 @@
 #include "base/replace_file.h"
 #include "bus/memory_bus.h"
 #include "processor/game_entry.h"
+#include "processor/hooks.h"
 
 #include <algorithm>
 #include <climits>
@@ -126,8 +127,15 @@ static void watched_store(u32 address, u32 value) {
     if (!restoring()) current_ctx->*Callback = Store;
 }
 
+// A state brings the values that its player chose, unless it is older than the game's start.
+static void keep_loaded_state() {
+    if (!game_entry_reached()) return;
+    for (ArmedOption& option : armed.options) option.to_restore = false;
+}
+
 void game_options_restore_into(CpuContext* ctx) {
     if (!restoring()) return;
+    watch_state_loads(keep_loaded_state);
     ctx->write8 = watched_store<psx_write8, &CpuContext::write8, 1>;
     ctx->write16 = watched_store<psx_write16, &CpuContext::write16, 2>;
     ctx->write32 = watched_store<psx_write32, &CpuContext::write32, 4>;
