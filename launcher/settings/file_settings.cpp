@@ -3,6 +3,11 @@
 #include "base/replace_file.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <unistd.h>
 
 namespace cvf {
 
@@ -38,7 +43,32 @@ void FileSettings::Refresh() {
     if (changed_keys.empty() && removed_keys.empty()) Load();
 }
 
+namespace {
+
+// Two launchers may save at the same moment. The file itself is replaced, so its folder holds the lock; where
+// that can't be had, nobody waits for ever.
+class SavingAlone {
+  public:
+    explicit SavingAlone(const std::string& path) {
+        std::string parent = std::filesystem::path(path).parent_path();
+        folder = open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        for (int tries = 0; tries < 500 && flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+             tries++)
+            usleep(2000);
+    }
+    ~SavingAlone() {
+        if (folder >= 0) close(folder);
+    }
+    SavingAlone(const SavingAlone&) = delete;
+
+  private:
+    int folder;
+};
+
+} // namespace
+
 bool FileSettings::Save() {
+    const SavingAlone alone(path);
     std::optional<Lines> lines = ReadLines(path);
     if (!lines) return false;
     Edit(*lines);
@@ -78,14 +108,16 @@ static std::string CommentOf(const std::string& line) {
 void TextFileSettings::Edit(Lines& lines) const {
     std::set<std::string> written;
     std::string key, value;
-    for (std::string& line : lines) {
-        if (!ParseSettingLine(line, false, key, value)) continue;
+    for (size_t i = 0; i < lines.size(); i++) {
+        if (!ParseSettingLine(lines[i], false, key, value)) continue;
         if (changed_keys.contains(key)) {
-            const std::string& now = values.find(key)->second;
-            if (value != now) line = key + " = " + now + CommentOf(line);
+            const std::string &now = values.find(key)->second, comment = CommentOf(lines[i]);
+            if (value != now) lines[i] = key + " = " + now + (now.empty() ? "" : comment);
             written.insert(key);
+            if (value != now && now.empty() && !comment.empty()) // it would be taken for the value
+                lines.insert(lines.begin() + (ptrdiff_t)i++, TrimText(comment));
         } else if (removed_keys.contains(key)) {
-            line = "# " + TrimText(line);
+            lines[i] = "# " + TrimText(lines[i]);
         }
     }
     for (std::string& line : lines)

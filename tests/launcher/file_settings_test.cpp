@@ -49,6 +49,7 @@ TEST(FileSettings, LauncherFileKeepsItsLines) {
          "a = 2\n\nmy key = 1\n"},
         {"same value", "  a=1 # mine\n", false, {{"a", "1"}}, "  a=1 # mine\n"},
         {"comment", "a=1   # mine\n", false, {{"a", "2"}}, "a = 2   # mine\n"},
+        {"emptied", "a = 5  # loud\nb = 1\n", false, {{"a", ""}}, "# loud\na = \nb = 1\n"},
         {"commented out", "# a = off\nb = 1\n", false, {{"a", "on"}}, "a = on\nb = 1\n"},
         {"twice", "a = 1\na = 2\n", false, {{"a", "3"}}, "a = 3\na = 3\n"},
         {"reset", "a = 1\n b = 2 # two\n# c\n", true, {{"a", "5"}}, "a = 5\n# b = 2 # two\n# c\n"},
@@ -100,6 +101,33 @@ TEST(FileSettings, KeepWhatOthersWroteMeanwhile) {
     store.Set("a", "6"); // waits to be saved
     store.Refresh();
     EXPECT_EQ(store.Get("a", ""), "6");
+}
+
+// Each launcher adds settings of its own, as fast as it can.
+TEST(FileSettings, OfTwoLaunchersAtOnceAreAllSaved) {
+    const TempFolder folder;
+    const std::string path = (folder.path / "settings").string();
+    pid_t launchers[2];
+    for (int number = 0; number < 2; number++) {
+        launchers[number] = fork();
+        if (launchers[number] != 0) continue;
+        TextFileSettings store(path);
+        for (int i = 0; i < 300; i++) {
+            store.SetInt((number ? "b" : "a") + std::to_string(i), i);
+            if (!store.Save()) _exit(1);
+        }
+        _exit(0);
+    }
+    for (const pid_t launcher : launchers) {
+        int status = 0;
+        EXPECT_EQ(waitpid(launcher, &status, 0), launcher);
+        EXPECT_EQ(status, 0);
+    }
+    TextFileSettings store(path);
+    int lost = 0;
+    for (const char* name : {"a", "b"})
+        for (int i = 0; i < 300; i++) lost += store.GetInt(name + std::to_string(i), -1) != i;
+    EXPECT_EQ(lost, 0);
 }
 
 // A folder in the file's place is as unreadable for root as for anybody else.
