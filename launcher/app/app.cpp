@@ -260,7 +260,7 @@ bool App::LaunchAtOnce(int index) {
     const DiscVariant* disc = ReadInstalledDisc(game).variant;
     const std::string failure = disc && !GameRunning() ? BringGameProgram(game, *disc) : "";
     if (!failure.empty()) dash::ShowMessage(failure, true);
-    return failure.empty() && Launch(index);
+    return (failure.empty() || IsProgramInPlace(game, *disc)) && Launch(index);
 }
 
 void App::Play(int index) {
@@ -377,7 +377,8 @@ void App::PollJobs() {
         if (!jobs.message.empty()) dash::ShowMessage(jobs.message, jobs.error);
         if (play_next != i) continue;
         play_next = -1;
-        if (!jobs.error) PlayWithNote(i);
+        const DiscVariant* disc = games[(size_t)i]->disc.variant;
+        if (!jobs.error || (disc && IsProgramInPlace(Catalog()[(size_t)i], *disc))) PlayWithNote(i);
     }
 }
 

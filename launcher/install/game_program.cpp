@@ -32,7 +32,7 @@ static std::vector<std::string> MissingFiles(const std::string& folder, const Fi
                                              const FileList& brought, const KeepList& keep) {
     std::vector<std::string> missing;
     for (const FileListEntry& entry : list.Entries()) {
-        const FileListEntry* before = brought.Find(entry.path);
+        const FileListEntry* before = brought.FindWritten(entry.path);
         const bool in_place = before && before->path == entry.path && before->sha256 == entry.sha256 &&
                               FileSize(folder + "/" + entry.path) == (long long)entry.size;
         if (!in_place && !keep.Covers(entry.path)) missing.push_back(entry.path);
@@ -65,7 +65,7 @@ std::string BringGameProgram(const std::string& package, const std::string& fold
     const KeepList keep = UpdateKeepList(updates);
     std::vector<std::string> paths = MissingFiles(folder, *list, brought, keep);
     for (const std::string& path : paths)
-        if (!MatchesEntry(fs::path(package) / path, *list->Find(path))) return damaged;
+        if (!MatchesEntry(fs::path(package) / path, *list->FindWritten(path))) return damaged;
     if (text != old_text) paths.push_back(list_name); // last: from then on it is the new program
     if (text.empty() || paths.empty()) return "";
     const InstallFilesResult result = InstallFiles(package, folder, paths, {});
@@ -80,6 +80,11 @@ std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant) {
     if (failure.empty() && FileSize(VariantExePath(game, variant)) < 0)
         return "This launcher has no game program for the " + std::string(variant.region) + " disc.";
     return failure;
+}
+
+bool IsProgramInPlace(const GameInfo& game, const DiscVariant& variant) {
+    const InstallLock lock(GameFilesDir(game));
+    return !lock.HeldByAnother() && FileSize(VariantExePath(game, variant)) >= 0;
 }
 
 void SettleGameProgram(const GameInfo& game, const DiscVariant& variant) {

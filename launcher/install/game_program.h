@@ -18,6 +18,10 @@ ProgramState CompareGameProgram(const std::string& package, const std::string& f
 std::string BringGameProgram(const GameInfo& game, const DiscVariant& variant);
 std::string BringGameProgram(const std::string& package, const std::string& folder);
 
+// After it couldn't be brought: a program that was there before still is, unless another launcher is about to
+// replace it.
+bool IsProgramInPlace(const GameInfo& game, const DiscVariant& variant);
+
 // After a launcher that was killed while it brought the program: the previous one is whole again.
 void SettleGameProgram(const GameInfo& game, const DiscVariant& variant);
 

@@ -1,6 +1,5 @@
 #include "updates/file_list.h"
 
-#include "base/letter_case.h"
 #include "work/files.h"
 
 #include "base/checksums.h"
@@ -14,14 +13,28 @@ namespace cvf {
 
 namespace fs = std::filesystem;
 
+std::string AsciiLower(std::string_view text) {
+    std::string lower(text);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return lower;
+}
+
 void FileList::Add(FileListEntry entry) {
-    places.try_emplace(ascii_lower(entry.path), entries.size());
+    places.try_emplace(AsciiLower(entry.path), entries.size());
     entries.push_back(std::move(entry));
 }
 
 const FileListEntry* FileList::Find(std::string_view path) const {
-    const auto place = places.find(ascii_lower(path));
+    const auto place = places.find(AsciiLower(path));
     return place == places.end() ? nullptr : &entries[place->second];
+}
+
+const FileListEntry* FileList::FindWritten(std::string_view path) const {
+    const FileListEntry* first = Find(path);
+    if (!first || first->path == path) return first;
+    const auto written = std::ranges::find(entries, path, &FileListEntry::path);
+    return written == entries.end() ? first : &*written;
 }
 
 static bool IsDigest(std::string_view text) {
@@ -33,7 +46,7 @@ static std::string ParseEntry(std::string_view line, FileListEntry& entry) {
     const size_t first = line.find(' ');
     const size_t second = first == line.npos ? first : line.find(' ', first + 1);
     if (second == line.npos) return "not \"<sha256> <size> <path>\"";
-    entry.sha256 = ascii_lower(line.substr(0, first));
+    entry.sha256 = AsciiLower(line.substr(0, first));
     if (!IsDigest(entry.sha256)) return "not a sha256";
     const std::string_view size = line.substr(first + 1, second - first - 1);
     if (size.empty() || size.size() > 15 || size.find_first_not_of("0123456789") != size.npos)
@@ -70,19 +83,17 @@ std::optional<FileList> ParseFileList(std::string_view text, std::string* error)
 
 std::optional<FileList> ReadFileList(const fs::path& path, std::string* error) {
     std::error_code failure;
-    std::ifstream file(path, std::ios::binary);
-    std::string text;
-    if (file && fs::is_regular_file(path, failure))
-        text.assign(std::istreambuf_iterator<char>(file), {});
-    else
-        file.setstate(std::ios::badbit);
-    if (!file.bad()) return ParseFileList(text, error);
+    std::ifstream file;
+    if (fs::is_regular_file(path, failure)) file.open(path, std::ios::binary); // a pipe would keep us waiting
+    const bool is_open = file.is_open();
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    if (is_open && !file.bad()) return ParseFileList(text, error);
     if (error) *error = "cannot read";
     return {};
 }
 
 void KeepList::Add(std::string path) {
-    path = ascii_lower(path);
+    path = AsciiLower(path);
     std::ranges::replace(path, '\\', '/');
     while (path.starts_with("./")) path.erase(0, 2);
     while (path.ends_with('/')) path.pop_back();
@@ -90,7 +101,7 @@ void KeepList::Add(std::string path) {
 }
 
 bool KeepList::Covers(std::string_view path) const {
-    const std::string lower = ascii_lower(path);
+    const std::string lower = AsciiLower(path);
     return std::ranges::any_of(entries, [&](const std::string& entry) {
         return lower.starts_with(entry) && (lower.size() == entry.size() || lower[entry.size()] == '/');
     });

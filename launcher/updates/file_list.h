@@ -26,6 +26,8 @@ class FileList {
     void Add(FileListEntry entry);
     const std::vector<FileListEntry>& Entries() const { return entries; }
     const FileListEntry* Find(std::string_view path) const; // the first of that path, or null
+    // Two files may differ in letter case only: the one that is written like this, else as above.
+    const FileListEntry* FindWritten(std::string_view path) const;
 
   private:
     std::vector<FileListEntry> entries;
@@ -56,5 +58,7 @@ bool MatchesEntry(const std::filesystem::path& file, const FileListEntry& entry,
 // The listed files that are missing in the folder or differ from the list, in its order.
 std::vector<std::string> ChangedFiles(const std::filesystem::path& folder, const FileList& list,
                                       const KeepList& keep, uint64_t hash_limit = UINT64_MAX);
+
+std::string AsciiLower(std::string_view text);
 
 } // namespace cvf

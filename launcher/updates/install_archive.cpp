@@ -1,6 +1,5 @@
 #include "updates/install_archive.h"
 
-#include "base/letter_case.h"
 #include "work/files.h"
 #include "work/programs.h"
 
@@ -91,11 +90,11 @@ static std::string Unpack(Task& task, const std::string& archive, const std::str
 // The folder that holds the program, or the list of files where no program is named; empty: there is none.
 static fs::path FindRoot(const UpdaterConfig& config, const fs::path& folder) {
     const bool has_program = !config.program_name.empty();
-    const std::string name = ascii_lower(has_program ? config.program_name : config.files_list);
+    const std::string name = AsciiLower(has_program ? config.program_name : config.files_list);
     fs::path best;
     const auto depth = [](const fs::path& path) { return std::distance(path.begin(), path.end()); };
     for (const fs::path& file : FilesBelow(folder))
-        if (ascii_lower(file.filename().string()) == name && (best.empty() || depth(file) < depth(best)))
+        if (AsciiLower(file.filename().string()) == name && (best.empty() || depth(file) < depth(best)))
             best = file;
     if (!best.empty()) return best.parent_path();
     if (has_program) return {};
@@ -126,7 +125,7 @@ static bool ChooseListed(const UpdaterConfig& config, const fs::path& root, cons
     files.previous = ReadFileList(fs::path(config.install_dir) / config.files_list).value_or(FileList());
     files.paths = ChangedFiles(config.install_dir, *list, keep);
     for (const std::string& path : files.paths) {
-        if (MatchesEntry(root / path, *list->Find(path))) continue;
+        if (MatchesEntry(root / path, *list->FindWritten(path))) continue;
         config.Log("the update's copy of " + path + " does not match its file list");
         return false;
     }

@@ -2,7 +2,6 @@
 // previous file stays as a second name until all are in place.
 #include "updates/install_files.h"
 
-#include "base/letter_case.h"
 #include "work/files.h"
 
 #include <algorithm>
@@ -76,8 +75,27 @@ void InstallStage::Rollback() const {
 
 struct SwappedFile {
     fs::path target;
-    bool movedOld;
+    bool movedOld = false;
+    fs::path players; // where a file of the player's waits that had the name of the previous one; or empty
+
+    bool MovePlayersAside(std::error_code& error);
+    void PutPlayersBack() const;
 };
+
+bool SwappedFile::MovePlayersAside(std::error_code& error) {
+    const fs::path old = WithSuffix(target, ".old");
+    if (!fs::exists(fs::symlink_status(old, error))) return true;
+    for (int number = 1; players.empty() || fs::exists(fs::symlink_status(players, error)); number++)
+        players = WithSuffix(old, ("." + std::to_string(number)).c_str());
+    fs::rename(old, players, error);
+    if (error) players.clear();
+    return !error;
+}
+
+void SwappedFile::PutPlayersBack() const {
+    std::error_code ignored; // it is still there, under another name
+    if (!players.empty()) fs::rename(players, WithSuffix(target, ".old"), ignored);
+}
 
 struct InstallSwap {
     std::vector<SwappedFile> swapped;
@@ -95,7 +113,9 @@ void InstallSwap::Undo() const {
             if (!Remove(target)) fs::rename(target, WithSuffix(target, ".undo"), error);
         } else if (!PutOldBack(target, error)) {
             Log(log, "install: UNDO could not put back " + target.string() + ": " + error.message());
+            continue;
         }
+        swapped[i].PutPlayersBack();
     }
     stage.Rollback();
 }
@@ -111,20 +131,15 @@ static bool CopyWhole(const fs::path& from, const fs::path& to, std::error_code&
     return !error;
 }
 
-// Gives the installed file its second name. File systems without second names get a copy; a folder that is in
-// the way moves.
+// Gives the installed file its second name, or a copy with that name where a file has only one: disks refuse
+// second names with many different errors. A folder that is in the way moves.
 static bool KeepOld(const fs::path& target, std::error_code& error) {
     const fs::path old = WithSuffix(target, ".old");
-    Remove(old);
     if (fs::is_directory(fs::symlink_status(target, error))) {
         fs::rename(target, old, error);
         return !error;
     }
-    error.clear();
-    if (link(target.c_str(), old.c_str()) == 0) return true;
-    error.assign(errno, std::generic_category());
-    if (errno != EPERM && errno != EOPNOTSUPP && errno != EMLINK) return false;
-    if (CopyWhole(target, old, error)) return true;
+    if (link(target.c_str(), old.c_str()) == 0 || CopyWhole(target, old, error)) return true;
     Remove(old);
     return false;
 }
@@ -160,21 +175,24 @@ static InstallFilesResult Stage(InstallStage& stage, const fs::path& source,
 }
 
 static bool SwapFile(InstallSwap& swap, const std::string& path, const fs::path& copy) {
-    const fs::path target = swap.stage.root / path;
+    SwappedFile file;
+    file.target = swap.stage.root / path;
+    const fs::path& target = file.target;
     std::error_code error;
-    const bool existed = fs::symlink_status(target, error).type() != fs::file_type::not_found;
-    if (existed && !KeepOld(target, error)) {
+    file.movedOld = fs::symlink_status(target, error).type() != fs::file_type::not_found;
+    if (file.movedOld && !(file.MovePlayersAside(error) && KeepOld(target, error))) {
         Log(swap.log, "install: " + path + " is in use (" + error.message() + "): undoing the update");
+        file.PutPlayersBack();
         return false;
     }
     fs::rename(copy, target, error);
     if (!error) {
-        swap.swapped.push_back({target, existed});
+        swap.swapped.push_back(file);
         return true;
     }
     Log(swap.log,
         "install: could not put " + path + " in place (" + error.message() + "): undoing the update");
-    if (existed) PutOldBack(target, error);
+    if (file.movedOld && PutOldBack(target, error)) file.PutPlayersBack();
     return false;
 }
 
@@ -197,8 +215,11 @@ InstallFilesResult InstallFiles(const fs::path& source, const fs::path& folder,
         swap.Undo();
         return {InstallFilesStatus::InUse, once[i]};
     }
+    bool removed = true; // else the next start removes the rest, and would take the player's for it
     for (const SwappedFile& file : swap.swapped)
-        if (file.movedOld) Remove(WithSuffix(file.target, ".old"));
+        if (file.movedOld) removed = removed && Remove(WithSuffix(file.target, ".old"));
+    for (const SwappedFile& file : swap.swapped)
+        if (removed) file.PutPlayersBack();
     Log(log, "install: " + std::to_string(once.size()) + " files installed");
     return {};
 }
@@ -217,7 +238,7 @@ std::vector<std::string> RetireFiles(const fs::path& folder, const FileList& ret
     std::map<std::string, std::vector<const FileListEntry*>> groups; // what one path was in several versions
     for (const FileListEntry& entry : retired.Entries())
         if (!installed.Find(entry.path) && !keep.Covers(entry.path))
-            groups[ascii_lower(entry.path)].push_back(&entry);
+            groups[AsciiLower(entry.path)].push_back(&entry);
 
     std::vector<std::string> removed;
     std::set<fs::path> folders;
@@ -244,7 +265,7 @@ RepairResult RepairFiles(const fs::path& source, const fs::path& folder, const F
     RepairResult result;
     std::vector<std::string> found;
     for (const std::string& path : paths) {
-        const FileListEntry* entry = list.Find(path);
+        const FileListEntry* entry = list.FindWritten(path);
         if (entry && MatchesEntry(source / entry->path, *entry)) {
             found.push_back(entry->path);
         } else {

@@ -3,6 +3,8 @@
 #include <fstream>
 
 std::string file_content(const std::filesystem::path& path) {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path, error)) return ""; // a pipe would keep us waiting
     std::ifstream file(path, std::ios::binary);
     std::string bytes;
     char piece[1 << 16];

@@ -4,5 +4,5 @@
 #include <filesystem>
 #include <string>
 
-// Empty when it can't be read to its end; never throws.
+// Empty when it is no regular file or can't be read to its end; never throws.
 std::string file_content(const std::filesystem::path& path);

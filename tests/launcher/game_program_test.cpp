@@ -44,12 +44,29 @@ TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
     EXPECT_EQ(BringGameProgram(package, folder), "");
     EXPECT_EQ(home.read("usa/game"), "second");
 
+    // Two names that differ in letter case, and what the player keeps beside the program's files.
+    home.write("package/Read", "A");
+    home.write("package/read", "aa");
+    home.write("package/files.txt",
+               ListLine("game", "second") + ListLine("Read", "A") + ListLine("read", "aa"));
+    for (const char* own : {"usa/game.old", "usa/game.new", "usa/Read.old"}) home.write(own, "the player's");
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Current);
+    EXPECT_EQ(home.read("usa/Read") + home.read("usa/read"), "Aaa");
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    for (const char* own : {"usa/game.old", "usa/game.new", "usa/Read.old"})
+        EXPECT_EQ(home.read(own), "the player's") << own;
+
     home.write("package/files.txt", ListLine("../out", "bad"));
     EXPECT_EQ(BringGameProgram(package, folder).substr(0, 34), "The launcher's own files are damag");
-    home.write("package/game", "damaged"); // on the way to the player
+    home.write("package/game", "third");
     home.write("package/files.txt", ListLine("game", "third"));
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    EXPECT_EQ(home.read("usa/game") + home.read("usa/game.old"), "thirdthe player's");
+    home.write("package/game", "damaged"); // on the way to the player
+    home.write("package/files.txt", ListLine("game", "fourth"));
     EXPECT_EQ(BringGameProgram(package, folder).substr(0, 34), "The launcher's own files are damag");
-    EXPECT_EQ(home.read("usa/game"), "second");
+    EXPECT_EQ(home.read("usa/game"), "third");
     EXPECT_EQ(home.read("usa/saves/card") + home.read("usa/mods/state.toml"), "the player'sthe player's");
     EXPECT_EQ(home.read("out"), "stays");
 }
