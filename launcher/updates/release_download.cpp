@@ -1,9 +1,10 @@
 #include "updates/release_download.h"
 
-#include "base/letter_case.h"
 #include "updates/install_archive.h"
 #include "work/download.h"
 #include "work/files.h"
+
+#include <algorithm>
 
 #include "base/checksums.h"
 #include "base/file_content.h"
@@ -12,6 +13,7 @@
 namespace cvf {
 
 static const size_t digest_length = 64;
+static const uint64_t greatest_asset_size = 512 << 20; // whatever the release says
 
 std::string FindSha256InSums(const std::string& sums, const std::string& name) {
     for (size_t start = 0, end = 0; start < sums.size(); start = end + 1) {
@@ -23,7 +25,7 @@ std::string FindSha256InSums(const std::string& sums, const std::string& name) {
         if (digest.find_first_not_of("0123456789abcdefABCDEF") != digest.npos) continue;
         line.remove_prefix(digest_length + 1);
         if (line[0] == '*' || line[0] == ' ') line.remove_prefix(1); // read as binary, or as text
-        if (line == name) return ascii_lower(digest);
+        if (line == name) return AsciiLower(digest);
     }
     return "";
 }
@@ -84,8 +86,10 @@ std::string DownloadReleaseAsset(Task& task, const UpdaterConfig& config, const 
         config.Log("using the checked download from an earlier try");
         return "";
     }
-    failure = Download(release.asset_url, *bytes, &task);
-    if (!failure.empty()) return failure;
+    const uint64_t greatest_size =
+        std::min(release.asset_size ? release.asset_size : greatest_asset_size, greatest_asset_size);
+    failure = Download(release.asset_url, *bytes, &task, greatest_size);
+    if (!failure.empty() && bytes->size() <= greatest_size) return failure;
     task.SetStatus("Checking the download");
     task.done = 0;
     task.total = -1;

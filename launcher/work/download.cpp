@@ -34,29 +34,31 @@ static std::vector<std::string> CurlArguments(const std::string& url) {
             url};
 }
 
-static std::string Fetch(const std::string& url, std::string& body, Task* task,
+static std::string Fetch(const std::string& url, std::string& body, uint64_t greatest_size, Task* task,
                          const std::atomic<bool>* stop) {
     body.clear();
     if (!IsAddress(url)) return "Not a valid web address.";
     const auto receive = [&](std::string_view piece) {
-        body += piece;
+        body += piece.substr(0, greatest_size + 1 - body.size()); // one too many tells that there were more
         if (!task) return;
         task->done = (long long)body.size();
         task->total = -1;
     };
-    const ProgramEnd end =
-        RunProgram({.arguments = CurlArguments(url)}, receive, [&] { return stop && *stop; });
+    const ProgramEnd end = RunProgram({.arguments = CurlArguments(url)}, receive,
+                                      [&] { return body.size() > greatest_size || (stop && *stop); });
     if (end.start_error) return "curl is needed to download. Install it with your package manager.";
-    if (end.cancelled) return "Cancelled.";
-    return end.status == 0 ? "" : "The download failed. Check your internet connection and try again.";
+    if (end.cancelled && body.size() <= greatest_size) return "Cancelled.";
+    return end.status == 0 && body.size() <= greatest_size
+               ? ""
+               : "The download failed. Check your internet connection and try again.";
 }
 
-std::string Download(const std::string& url, std::string& body, Task* task) {
-    return Fetch(url, body, task, task ? &task->cancel : nullptr);
+std::string Download(const std::string& url, std::string& body, Task* task, uint64_t greatest_size) {
+    return Fetch(url, body, greatest_size, task, task ? &task->cancel : nullptr);
 }
 
 std::string Download(const std::string& url, std::string& body, const std::atomic<bool>& stop) {
-    return Fetch(url, body, nullptr, &stop);
+    return Fetch(url, body, usual_download_size, nullptr, &stop);
 }
 
 } // namespace cvf

@@ -1,5 +1,17 @@
 #include "work/image.h"
 
+#include <cstdlib>
+
+// A few bytes can unpack to gigabytes. Of a picture of greatest size no piece needs more than this.
+static const size_t greatest_piece = (8u << 24) + (1u << 16); // bytes
+static void* Allocate(size_t size) { return size > greatest_piece ? nullptr : std::malloc(size); }
+static void* Reallocate(void* piece, size_t size) {
+    return size > greatest_piece ? nullptr : std::realloc(piece, size);
+}
+
+#define STBI_MALLOC Allocate
+#define STBI_REALLOC Reallocate
+#define STBI_FREE std::free
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_ONLY_PNG
@@ -36,9 +48,14 @@ static bool HasSoundTables(const std::string& jpeg) {
     return true;
 }
 
+static const long long greatest_picture = 1 << 24; // pixels
+
 bool DecodeImageRgba(const std::string& bytes, int* width, int* height, std::vector<uint8_t>* rgba) {
     int w, h, channels;
     if (bytes.size() > INT_MAX || (bytes.starts_with('\xFF') && !HasSoundTables(bytes))) return false;
+    if (!stbi_info_from_memory((const stbi_uc*)bytes.data(), (int)bytes.size(), &w, &h, &channels) ||
+        (long long)w * h > greatest_picture)
+        return false;
     stbi_uc* pixels =
         stbi_load_from_memory((const stbi_uc*)bytes.data(), (int)bytes.size(), &w, &h, &channels, 4);
     if (!pixels) return false;

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <zlib.h>
 
 using namespace cvf;
 using namespace cvf::hub;
@@ -71,6 +72,29 @@ TEST(WebCache, DamagedPicturesDoNoHarm) {
             if (!DecodeImageRgba(damaged, &picture.width, &picture.height, &picture.rgba)) continue;
             ASSERT_EQ(picture.rgba.size(), (size_t)picture.width * (size_t)picture.height * 4);
         }
+    }
+}
+
+static std::string PngPiece(const std::string& kind, const std::string& data) {
+    const auto number = [](uLong value) {
+        return std::string{(char)(value >> 24), (char)(value >> 16), (char)(value >> 8), (char)value};
+    };
+    const std::string sum = kind + data;
+    return number(data.size()) + sum + number(crc32(0, (const Bytef*)sum.data(), (uInt)sum.size()));
+}
+
+TEST(WebCache, APictureThatUnpacksToGigabytesIsNone) {
+    const std::string start = "\x89PNG\r\n\x1A\n", end = PngPiece("IEND", "");
+    std::string zeros(140 << 20, '\0'), packed(1 << 20, '\0');
+    uLongf size = packed.size();
+    ASSERT_EQ(compress2((Bytef*)packed.data(), &size, (const Bytef*)zeros.data(), zeros.size(), 1), Z_OK);
+    packed.resize(size);
+    const std::string small("\0\0\0\x10\0\0\0\x10\x08\0\0\0\0", 13),
+        large("\0\0\x20\0\0\0\x20\0\x08\0\0\0\0", 13);
+    Picture picture;
+    for (const std::string& header : {small, large}) {
+        const std::string bytes = start + PngPiece("IHDR", header) + PngPiece("IDAT", packed) + end;
+        EXPECT_FALSE(DecodeImageRgba(bytes, &picture.width, &picture.height, &picture.rgba));
     }
 }
 

@@ -25,6 +25,11 @@ class Host(BaseHTTPRequestHandler):
             self.send_response(302)
             self.send_header("Location", target)
             self.end_headers()
+        elif page == "endless":
+            self.send_response(200)
+            self.end_headers()
+            while True:
+                self.wfile.write(WHOLE)
         elif page == "missing":
             self.send_error(404)
         else:
@@ -73,6 +78,7 @@ CASES = [  # what, address, bytes, answer, at least and at most so many seconds
     ("redirected", "https://games.test/redirect?https://other.test/whole", len(WHOLE), "", 0, 20),
     ("brackets are no pattern", "https://games.test/whole[1-3]{a,b}", len(WHOLE), "", 0, 20),
     ("cut off", "https://games.test/cut", 1000, FAILED, 0, 20),
+    ("goes on for ever", "https://games.test/endless", (32 << 20) + 1, FAILED, 0, 20),
     ("missing", "https://games.test/missing", 0, FAILED, 0, 20),
     ("another host's certificate", "https://stranger.test/whole", 0, FAILED, 0, 20),
     ("redirected to where all can answer", "https://games.test/redirect?http://games.test/whole", 0, FAILED, 0, 20),
