@@ -1,6 +1,5 @@
 #include "install/disc_install.h"
 
-#include "base/letter_case.h"
 #include "install/disc_images.h"
 #include "install/replace_folder.h"
 #include "work/files.h"
@@ -31,25 +30,50 @@ struct DiscCopy {
     std::vector<Track> tracks;
 };
 
+// While files are written, their names are longer.
+static const size_t longest_name = 200; // bytes
+
+static std::string Shortened(const std::string& name) {
+    if (name.size() <= longest_name) return name;
+    const std::string extension = name.substr(std::min(name.rfind('.'), name.size()));
+    if (extension.size() > 8) return name.substr(0, longest_name);
+    size_t end = longest_name - extension.size();
+    while (end > 0 && (name[end] & 0xC0) == 0x80) end--; // within a character
+    return name.substr(0, end) + extension;
+}
+
+static bool HasLongPart(const fs::path& path) {
+    return std::any_of(path.begin(), path.end(),
+                       [](const fs::path& part) { return part.string().size() > longest_name; });
+}
+
 // The last part of a path, whatever system wrote it, as a file's name that a cue sheet and disc.txt can hold.
 static std::string PlainName(const std::string& path) {
     std::string name = path.substr(path.find_last_of("/\\") + 1);
     for (char& c : name)
         if ((unsigned char)c < 0x20 || c == ':' || c == '"') c = '_';
-    name = Trim(name);
+    name = Shortened(Trim(name));
     return IsSafeRelativePath(name) ? name : "track.bin";
+}
+
+static std::string SameCase(const std::string& name) {
+    std::string lower = name;
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return lower;
 }
 
 // Names inside the player's folder stay; others would lead out of the game's.
 static std::string NameOfCopy(const DiscCopy& copy, const CueFile& file) {
     const auto taken = [&](const std::string& name) {
-        const std::string wanted = ascii_lower(name);
-        return wanted == "disc.txt" || wanted == ascii_lower(copy.cue_name) ||
+        const std::string wanted = SameCase(name);
+        return wanted == "disc.txt" || wanted == SameCase(copy.cue_name) ||
                std::any_of(copy.tracks.begin(), copy.tracks.end(), [&](const DiscCopy::Track& track) {
-                   return ascii_lower(track.name) == wanted && track.from != file.path;
+                   return SameCase(track.name) == wanted && track.from != file.path;
                });
     };
-    std::string name = IsSafeRelativePath(file.name) ? file.name : PlainName(file.name);
+    const bool fits = IsSafeRelativePath(file.name) && !HasLongPart(file.name);
+    std::string name = fits ? file.name : PlainName(file.name);
     const std::string plain = PlainName(name);
     for (int number = 2; taken(name); number++) name = std::to_string(number) + " " + plain;
     return name;

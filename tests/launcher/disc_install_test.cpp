@@ -48,7 +48,20 @@ TEST(DiscInstall, TakesEveryGoodImageAndExplainsTheOthers) {
     SetHub(PindleDashmire(sample_discs));
     const GameInfo& game = Catalog().at(0);
     const std::string one = Line("game.bin") + data_lines, two = one + Line("music.bin") + music_lines;
+    const std::string longest = std::string(251, 'n') + ".bin", shorter = std::string(196, 'n') + ".bin";
     const InstallCase cases[] = {
+        {"names as long as a disk takes",
+         {{"a.cue", Line(longest) + data_lines}, {longest.c_str(), usa}},
+         "a.cue",
+         "",
+         1,
+         Line(shorter) + data_lines},
+        {"the same without a sheet",
+         {{longest.c_str(), usa}},
+         longest.c_str(),
+         "",
+         1,
+         Line(shorter) + data_lines},
         {"one track", {{"a.cue", one}, {"game.bin", usa}}, "a.cue", "", 1, ""},
         {"two tracks", {{"a.CUE", two}, {"game.bin", usa}, {"music.bin", music}}, "a.CUE", "", 2, ""},
         {"picked by its second track",
