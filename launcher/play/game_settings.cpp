@@ -2,6 +2,8 @@
 
 #include "settings/ini_doc.h"
 
+#include "config/input_ini.h"
+
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
@@ -157,11 +159,12 @@ static bool WriteModSelection(const GameInfo& game, SettingsStore& store, const 
     return file.Save();
 }
 
-// Without a file the game makes one with full strength and all its buttons listed, so one is made here only
-// for another strength.
+// Without a file the game makes one with full strength, so the same one is made here only for another
+// strength.
 static bool WriteVibration(int strength, const std::string& path) {
     IniDoc file = IniDoc::Load(path, IniDoc::Ini);
     if (file.lines.empty() && strength == 100) return true;
+    if (file.lines.empty()) file.lines = SplitLines(default_input_ini);
     file.Set("controller", "vibration", std::to_string(strength));
     return file.Save();
 }

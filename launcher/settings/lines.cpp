@@ -34,11 +34,14 @@ static std::optional<std::string> ReadText(const std::string& path) {
 
 std::optional<Lines> ReadLines(const std::string& path) {
     const std::optional<std::string> text = ReadText(path);
-    if (!text) return {};
+    return text ? std::optional(SplitLines(*text)) : std::nullopt;
+}
+
+Lines SplitLines(std::string_view text) {
     Lines lines;
-    for (size_t at = text->starts_with("\xEF\xBB\xBF") ? 3 : 0; at < text->size();) {
-        const size_t end = std::min(text->find('\n', at), text->size());
-        lines.push_back(text->substr(at, end - at));
+    for (size_t at = text.starts_with("\xEF\xBB\xBF") ? 3 : 0; at < text.size();) {
+        const size_t end = std::min(text.find('\n', at), text.size());
+        lines.emplace_back(text.substr(at, end - at));
         if (lines.back().ends_with('\r')) lines.back().pop_back();
         at = end + 1;
     }

@@ -14,6 +14,7 @@ using Lines = std::vector<std::string>;
 // of Windows, and a byte-order mark is skipped.
 std::optional<Lines> ReadLines(const std::string& path);
 
+Lines SplitLines(std::string_view text); // in the same way
 std::string JoinLines(const Lines& lines);
 
 std::string TrimText(std::string_view text); // without spaces, tabs and line ends around it

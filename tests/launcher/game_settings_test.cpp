@@ -2,6 +2,7 @@
 #include "play/game_settings.h"
 #include "settings/ini_doc.h"
 
+#include "config/input_ini.h"
 #include "config/toml_file.h"
 #include "config/user_settings.h"
 #include "support/sample_discs.h"
@@ -168,7 +169,9 @@ TEST_F(GameSettings, ModsOfOthersStayOn) {
 TEST_F(GameSettings, Vibration) {
     store.SetInt("vibration", 40);
     ASSERT_TRUE(Write()); // before the game ever ran
-    EXPECT_EQ(folder.read("input.ini"), "[controller]\nvibration = 40\n");
+    std::string whole = default_input_ini;
+    whole.insert(whole.find("\n\n[mapping]") + 1, "vibration = 40\n");
+    EXPECT_EQ(folder.read("input.ini"), whole);
     folder.write("input.ini",
                  "; mine\n[Controller]\nenabled = true\nVibration = 5 ; weak\n[mapping]\ncross = a\n");
     ASSERT_TRUE(Write());
@@ -183,7 +186,7 @@ TEST_F(GameSettings, FailuresLeaveTheOldFiles) {
     EXPECT_FALSE(Write());
     EXPECT_EQ(folder.read("settings.toml"), "[video\n");
     EXPECT_EQ(folder.read("mods/state.toml"), "format_version = 2\n");
-    EXPECT_EQ(folder.read("input.ini"), "[controller]\nvibration = 40\n"); // each file on its own
+    EXPECT_NE(folder.read("input.ini").find("\nvibration = 40\n"), std::string::npos); // each file on its own
     EXPECT_FALSE(WriteGameSettings(Catalog()[0], store, (folder.path / "none").string(), devices));
     EXPECT_FALSE(std::filesystem::exists(folder.path / "none/settings.toml"));
 }

@@ -1,8 +1,6 @@
 // Reads the INI-style host files.
 #pragma once
 
-#include "base/letter_case.h"
-
 #include <cctype>
 #include <filesystem>
 #include <fstream>
@@ -15,12 +13,16 @@ inline std::string string_trimmed(const std::string& text) {
     return text.substr(first, last - first);
 }
 
+inline std::string string_lower(std::string text) {
+    for (char& letter : text) letter = (char)tolower((unsigned char)letter);
+    return text;
+}
+
 // Calls entry(section, key, value) for each line with "=", its key in lower case, and with an empty key for
-// each section's header. Lines that begin with # or ; are comments. Answers whether the file could be opened.
-template <typename Entry> bool read_ini(const std::filesystem::path& path, Entry entry) {
-    std::ifstream file(path);
+// each section's header. Lines that begin with # or ; are comments.
+template <typename Entry> void read_ini(std::istream& text, Entry entry) {
     std::string section;
-    for (std::string line; std::getline(file, line);) {
+    for (std::string line; std::getline(text, line);) {
         line = string_trimmed(line);
         const size_t equals = line.find('=');
         if (line.empty() || line[0] == '#' || line[0] == ';') continue;
@@ -28,9 +30,15 @@ template <typename Entry> bool read_ini(const std::filesystem::path& path, Entry
             section = string_trimmed(line.substr(1, line.find(']') - 1));
             entry(section, std::string(), std::string());
         } else if (equals != std::string::npos) {
-            entry(section, ascii_lower(string_trimmed(line.substr(0, equals))),
+            entry(section, string_lower(string_trimmed(line.substr(0, equals))),
                   string_trimmed(line.substr(equals + 1)));
         }
     }
+}
+
+// Answers whether the file could be opened.
+template <typename Entry> bool read_ini(const std::filesystem::path& path, Entry entry) {
+    std::ifstream file(path);
+    read_ini(file, entry);
     return file.is_open();
 }

@@ -3,6 +3,7 @@
 
 #include "base/data_files.h"
 #include "base/replace_file.h"
+#include "config/input_ini.h"
 #include "frontend/input/ini_text.h"
 #include "ports/stick_scaling.h"
 
@@ -11,6 +12,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <map>
+#include <sstream>
 
 PadMapTable pad_map;
 i32 input_deadzone = 3277;
@@ -18,22 +20,6 @@ i32 anti_deadzone;
 u32 rumble_strength = 100;
 
 static std::map<std::string, PadMapTable> pad_device_maps; // by SDL's GUID
-
-static constexpr const char* HEADER =
-    R"(; Vantrel input mapping. PSX buttons are active when any listed source is pressed.
-; Sources use SDL/Xbox names: a,b,x,y,back,start,leftshoulder,rightshoulder,
-; lefttrigger[/+],righttrigger[/+],leftstick,rightstick (stick clicks -> L3/R3),
-; dpup,dpdown,dpleft,dpright,leftx-/leftx+/lefty-/lefty+.
-; Axis capture may append +/−; both forms are accepted. PSX slots are digital.
-; Optional per-device overrides: [mapping.<sdl-guid>].
-
-[controller]
-enabled = true
-device = 0
-deadzone = 3277
-
-[mapping]
-)";
 
 // Without the sign behind it, which `sign` holds.
 static bool find_source(const std::string& item, char sign, PadSource& source) {
@@ -88,7 +74,7 @@ std::vector<PadSource> pad_parse_sources(const std::string& text) {
     std::vector<PadSource> sources;
     for (size_t start = 0, comma = 0; comma != std::string::npos; start = comma + 1) {
         comma = text.find(',', start);
-        std::string item = ascii_lower(string_trimmed(text.substr(start, comma - start)));
+        std::string item = string_lower(string_trimmed(text.substr(start, comma - start)));
         char sign = 0;
         if (item.size() > 1 && (item.back() == '+' || item.back() == '-')) {
             sign = item.back();
@@ -100,12 +86,6 @@ std::vector<PadSource> pad_parse_sources(const std::string& text) {
     return sources;
 }
 
-static void write_defaults(const std::filesystem::path& path) {
-    std::string text = HEADER;
-    for (const auto& input : pad_inputs) text += std::string(input.name) + " = " + input.source + "\n";
-    replace_file(path, text); // without it the same table holds
-}
-
 static void read_switch(const std::string& word, bool& enabled) {
     for (const char* yes : {"on", "yes", "true", "1"}) enabled |= word == yes;
     for (const char* no : {"off", "no", "false", "0"}) enabled &= word != no;
@@ -113,7 +93,7 @@ static void read_switch(const std::string& word, bool& enabled) {
 
 static void read_entry(const std::string& section, const std::string& key, std::string value, bool& enabled) {
     value = string_trimmed(value.substr(0, value.find_first_of(";#")));
-    const std::string name = ascii_lower(section);
+    const std::string name = string_lower(section);
     PadMapTable* table = name == "mapping" ? &pad_map : nullptr;
     if (name.starts_with("mapping.") && name.size() > 8)
         table = &pad_device_maps.try_emplace(name.substr(8), pad_map).first->second;
@@ -121,7 +101,7 @@ static void read_entry(const std::string& section, const std::string& key, std::
         if (key == pad_inputs[input].name) (*table)[input] = pad_parse_sources(value);
     if (name != "controller") return;
     const i32 number = (i32)std::clamp(strtol(value.c_str(), nullptr, 10), 0L, 32767L);
-    if (key == "enabled") read_switch(ascii_lower(value), enabled);
+    if (key == "enabled") read_switch(string_lower(value), enabled);
     if (key == "deadzone") input_deadzone = number;
     if (key == "vibration") rumble_strength = (u32)std::min(number, 100);
 }
@@ -129,13 +109,18 @@ static void read_entry(const std::string& section, const std::string& key, std::
 void input_ini_load(const std::filesystem::path& folder) {
     const std::filesystem::path path = folder / "input.ini";
     bool enabled = true;
-    pad_device_maps.clear();
-    for (u32 input = 0; input < PAD_INPUTS; input++)
-        pad_map[input] = pad_parse_sources(pad_inputs[input].source);
-    if (!path_exists(path)) return write_defaults(path);
-    read_ini(path, [&](const std::string& section, const std::string& key, const std::string& value) {
+    const auto read = [&](const std::string& section, const std::string& key, const std::string& value) {
         read_entry(section, key, value, enabled);
+    };
+    pad_device_maps.clear();
+    std::istringstream defaults(default_input_ini);
+    read_ini(defaults, [&](const std::string& section, const std::string& key, const std::string& value) {
+        if (section == "mapping") read(section, key, value); // the rest may come from the settings
     });
+    if (path_exists(path))
+        read_ini(path, read);
+    else
+        replace_file(path, default_input_ini); // without it the same table holds
     if (enabled) return;
     pad_map = {}; // gamepads press nothing
     for (auto& [guid, table] : pad_device_maps) table = {};
