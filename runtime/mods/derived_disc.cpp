@@ -21,6 +21,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 namespace fs = std::filesystem;
 
 static bool has_size(const fs::path& path, u64 size) {
@@ -92,6 +94,10 @@ static bool make_image(const ModPlanDerivedDisc& disc, const std::string& name, 
         error = "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder.string();
     else if (sha256_of_file(disc.patch) != disc.patch_sha256)
         error = disc.package_id + ": derived-disc patch checksum failed";
+    else if (const fs::space_info room = fs::space(output.parent_path(), failure);
+             !failure && room.available < disc.output_size)
+        error = fmt::format("{}: there is no room for its disc image, which needs {} MB in {}", name,
+                            disc.output_size / 1000000 + 1, output.parent_path().string());
     if (!error.empty()) return false;
     printf("vantrel: building derived disc for %s...\n", name.c_str());
     fflush(stdout);

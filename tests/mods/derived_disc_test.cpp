@@ -97,6 +97,10 @@ TEST_F(DerivedDisc, leaves_nothing_behind_that_is_not_complete) {
          [](auto& d) { d.patch_sha256 = "x"; }},
         {"game.cue", "/usr/bin/xdelta3", "Package: derived disc has the wrong output size",
          [](auto& d) { d.output_size++; }},
+        {"game.cue", "/usr/bin/xdelta3",
+         "Package: there is no room for its disc image, which needs 1000000000001 MB in " +
+             (mods / "cache").string(),
+         [](auto& d) { d.output_size = 1000000000000000000; }},
         {"game.cue", "/usr/bin/xdelta3", "Package: derived disc checksum failed",
          [](auto& d) { d.output_sha256 = "x"; }},
         {"empty.cue", "/bin/false",
