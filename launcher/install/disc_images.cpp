@@ -1,6 +1,5 @@
 #include "install/disc_images.h"
 
-#include "base/letter_case.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
@@ -16,9 +15,13 @@ namespace cvf::hub {
 
 namespace fs = std::filesystem;
 
-std::string LowerExtension(const std::string& path) {
-    return ascii_lower(fs::path(path).extension().string());
+static std::string LowerCase(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return text;
 }
+
+std::string LowerExtension(const std::string& path) { return LowerCase(fs::path(path).extension().string()); }
 
 bool IsDiscImageName(const std::string& path) {
     const std::string extension = LowerExtension(path);
@@ -37,7 +40,7 @@ static std::string FindBootPath(const std::string& system_cnf) {
     std::istringstream lines(system_cnf);
     for (std::string line; std::getline(lines, line);) {
         const size_t equals = line.find('=');
-        if (equals != std::string::npos && ascii_lower(Trim(line.substr(0, equals))) == "boot")
+        if (equals != std::string::npos && LowerCase(Trim(line.substr(0, equals))) == "boot")
             return Trim(line.substr(equals + 1));
     }
     return "";
@@ -48,7 +51,7 @@ static std::string SerialOfBootPath(const std::string& path) {
     std::string serial;
     for (const char c : name.substr(0, name.find(';'))) {
         if (c == '.') continue;
-        serial += c == '_' ? '-' : ascii_upper(c);
+        serial += c == '_' ? '-' : c >= 'a' && c <= 'z' ? (char)(c - 'a' + 'A') : c;
     }
     return serial;
 }

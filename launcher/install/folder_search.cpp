@@ -1,7 +1,5 @@
 #include "install/folder_search.h"
 
-#include "base/letter_case.h"
-
 #include <cstdlib>
 
 namespace cvf::hub {
@@ -32,7 +30,8 @@ static bool IsPassedOver(std::string folder) {
                                         "program files",
                                         "program files (x86)",
                                         "system volume information"};
-    folder = ascii_lower(folder);
+    for (char& c : folder)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
     return folder.empty() || folder[0] == '$' || folder[0] == '.' ||
            std::find(std::begin(names), std::end(names), folder) != std::end(names);
 }

@@ -1,7 +1,6 @@
 #include "overlays/capture.h"
 
 #include "base/host_services.h"
-#include "base/start_thread.h"
 #include "bus/capture.h"
 #include "drive/cdrom.h"
 #include "overlays/capture_store.h"
@@ -51,14 +50,11 @@ class PreserveQueue {
 
     void add(OverlaySnapshot&& snapshot) {
         const std::lock_guard guard(lock);
-        if (!writer.joinable() && !start_thread(&writer, [this] { run(); })) return write_now(snapshot);
         waiting_bytes += snapshot.bytes();
         waiting.push_back(std::move(snapshot));
-        while (waiting_bytes > WAITING_BYTES_MAX && waiting.size() > 1) {
-            waiting_bytes -= waiting.front().bytes();
-            waiting.pop_front();
-            say_discarded();
-        }
+        while (waiting_bytes > WAITING_BYTES_MAX && waiting.size() > 1)
+            drop_first("ERROR: could not preserve outgoing overlay evidence; discarding stale epoch");
+        if (!writer.joinable()) writer = std::thread([this] { run(); });
         wake.notify_one();
     }
     // Writes what waits, each a few times at most.
@@ -80,17 +76,10 @@ class PreserveQueue {
     bool stopping = false;
     std::thread writer;
 
-    bool discarded = false;
-
-    void say_discarded() {
-        if (!discarded)
-            fprintf(stderr,
-                    "vantrel: ERROR: could not preserve outgoing overlay evidence; discarding stale epoch\n");
-        discarded = true;
-    }
-
-    void write_now(const OverlaySnapshot& snapshot) {
-        if (!overlay_capture_write_snapshot(snapshot, "preserve-sync-fallback")) say_discarded();
+    void drop_first(const char* message) {
+        fprintf(stderr, "vantrel: %s\n", message);
+        waiting_bytes -= waiting.front().bytes();
+        waiting.pop_front();
     }
 
     void run() {
@@ -141,11 +130,12 @@ struct Periodic {
     std::thread writer;
 
     u64 last_check_frame = 0, last_check_ms = 0;
-    u64 entries_mark = 0, instructions_mark = 0, last_growth = 0;
+    u64 entries_mark = 0, instructions_mark = 0;
     u64 next_capture_frame = 0, next_capture_ms = 0;
     u64 pending_hash = 0, next_kick_frame = 0;
     u32 kick_retries = 0;
     u64 compiled_hash = 0;
+    i32 compiled_candidates = -1;
     u32 backoff = 1;
     const char* decision = "none";
 
@@ -153,30 +143,27 @@ struct Periodic {
         if (writer.joinable()) writer.join();
     }
 
-    bool start_writer() {
+    void start_writer() {
         snapshot.hash = 0;
         writer_state = WRITING;
-        const bool started = start_thread(&writer, [this] {
+        writer = std::thread([this] {
             lower_priority();
             snapshot.hash = overlay_capture_write_snapshot(snapshot, "autocap");
             writer_state = WRITTEN;
         });
-        if (!started) writer_state = IDLE;
-        return started;
     }
     void join() {
         if (writer.joinable()) writer.join();
         writer_state = IDLE;
     }
 
-    void try_later() {
-        snapshot.retries++;
-        snapshot.next_attempt_frame = frame_number + std::min(6 * snapshot.retries, 60u);
-    }
-
     void finish_write() {
         join();
-        if (!snapshot.hash) return try_later();
+        if (!snapshot.hash) {
+            snapshot.retries++;
+            snapshot.next_attempt_frame = frame_number + std::min(6 * snapshot.retries, 60u);
+            return;
+        }
         pending_hash = snapshot.hash;
         next_kick_frame = frame_number;
         kick_retries = 0;
@@ -187,13 +174,15 @@ struct Periodic {
 
     void kick_compiler() {
         if (!pending_hash || frame_number < next_kick_frame || overlay_autocompile_is_busy()) return;
-        if (pending_hash == compiled_hash && !overlay_autocompile_failed()) { // nothing new came up
+        const i32 candidates = native_stats.valid_count;
+        if (pending_hash == compiled_hash && candidates == compiled_candidates) { // nothing new came up
             if (backoff < BACKOFF_MAX) backoff *= 2;
             next_capture_frame = frame_number + (u64)backoff * CAPTURE_FRAMES;
             next_capture_ms = now_ms() + backoff * CAPTURE_MS;
         } else if (overlay_autocompile_start()) {
             backoff = 1;
             compiled_hash = pending_hash;
+            compiled_candidates = candidates;
         } else {
             next_kick_frame = frame_number + std::min(6 * ++kick_retries, 60u);
             return;
@@ -205,7 +194,6 @@ struct Periodic {
     bool busy_since_last_check() {
         const u64 entries = dispatch_counters.interpreter_entries - entries_mark,
                   instructions = interp_instruction_count - instructions_mark;
-        last_growth = entries;
         entries_mark = dispatch_counters.interpreter_entries;
         instructions_mark = interp_instruction_count;
         return entries >= BUSY_ENTRIES || instructions >= BUSY_INSTRUCTIONS;
@@ -224,11 +212,9 @@ struct Periodic {
         next_capture_frame = frame + CAPTURE_FRAMES;
         next_capture_ms = ms + CAPTURE_MS;
         snapshot = overlay_capture_take_snapshot(0, guest_ram_size, true);
-        has_snapshot = start_writer();
-        if (has_snapshot)
-            forget_evidence(0, RAM_BYTES_MAX / 4096 - 1); // the next one begins anew
-        else
-            snapshot = {};
+        has_snapshot = true;
+        start_writer();
+        forget_evidence(0, RAM_BYTES_MAX / 4096 - 1); // the next one begins anew
     }
 
     void tick() {
@@ -237,8 +223,7 @@ struct Periodic {
             finish_write();
         } else if (has_snapshot) {
             decision = "write-retry";
-            if (writer_state == IDLE && snapshot.next_attempt_frame <= frame_number && !start_writer())
-                try_later();
+            if (writer_state == IDLE && snapshot.next_attempt_frame <= frame_number) start_writer();
         } else if (pending_hash) {
             decision = "provider-pending";
             kick_compiler();
@@ -297,5 +282,4 @@ void overlay_capture_write_final_snapshot() {
     if (!rest.pages.empty()) overlay_capture_write_snapshot(rest, "shutdown-or-manual");
 }
 
-u64 overlay_capture_last_growth() { return periodic.last_growth; }
 const char* overlay_capture_last_decision() { return periodic.decision; }

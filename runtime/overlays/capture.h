@@ -17,5 +17,4 @@ void overlay_capture_join_writer();
 void overlay_capture_requeue_for_shutdown();
 void overlay_capture_write_final_snapshot();
 
-u64 overlay_capture_last_growth(); // calls into interpreted code between the last two looks at them
 const char* overlay_capture_last_decision();

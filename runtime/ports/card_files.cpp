@@ -2,29 +2,21 @@
 // for a second file, the card's own bytes are overwritten in place, which needs no new space.
 #include "ports/card_files.h"
 
-#include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <thread>
 
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-static struct {
-    std::atomic<u32> writes;
-    std::atomic<bool> scheduled;
-} pushes[2];
-
 static std::string last_error() { return strerror(errno); }
 
 // A card may be a link into another folder; the new file has to lie beside the real one, even before
 // there is one.
-static std::string real_path(const char* path) {
+static std::string real_path(const std::string& path) {
     std::error_code error;
     std::filesystem::path real = path;
     for (int links = 0; links < 16 && std::filesystem::is_symlink(real, error); links++)
@@ -158,7 +150,7 @@ static bool overwrite_in_place(const std::string& path, const u8* image, std::st
     return written;
 }
 
-void card_file_push_to_disk(const char* path) {
+void card_file_push_to_disk(const std::string& path) {
     const std::string real = real_path(path);
     for (const std::string& name : {real, std::filesystem::path(real).parent_path().string()}) {
         const int file = open(name.c_str(), O_RDONLY | O_CLOEXEC);
@@ -168,21 +160,8 @@ void card_file_push_to_disk(const char* path) {
     }
 }
 
-void card_file_push_later(u32 card, const char* path) {
-    auto& push = pushes[card];
-    push.writes++;
-    if (push.scheduled.exchange(true)) return;
-    std::thread([&push, path = std::string(path)] {
-        for (u32 seen = push.writes - 1; seen != push.writes;) {
-            seen = push.writes;
-            std::this_thread::sleep_for(std::chrono::seconds(1));
-        }
-        push.scheduled = false;
-        card_file_push_to_disk(path.c_str());
-    }).detach();
-}
-
-bool card_file_replace(const char* path, const u8* image, int& lock, std::string& reason) {
+bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,
+                       std::string& reason) {
     const std::string real = real_path(path);
     struct stat status;
     const bool exists = stat(real.c_str(), &status) == 0;
@@ -193,7 +172,9 @@ bool card_file_replace(const char* path, const u8* image, int& lock, std::string
     }
     std::string temporary = real;
     const int file = write_beside(temporary, image, exists ? status.st_mode & 0777 : 0644, reason);
+    if (file >= 0) card_journal_expect(journal, temporary);
     if (file >= 0 && rename(temporary.c_str(), real.c_str()) == 0) {
+        card_journal_confirm(journal, real);
         card_file_unlock(lock);
         lock = file;
         return true;
@@ -202,5 +183,9 @@ bool card_file_replace(const char* path, const u8* image, int& lock, std::string
         unlink(temporary.c_str());
         close(file);
     }
-    return exists && overwrite_in_place(real, image, reason);
+    if (!exists) return false;
+    card_journal_expect(journal, "");
+    const bool written = overwrite_in_place(real, image, reason);
+    card_journal_confirm(journal, real);
+    return written;
 }

@@ -2,9 +2,7 @@
 // power cut leaves every frame as it was before or after the save.
 #pragma once
 
-#include "base/types.h"
-
-#include <string>
+#include "ports/card_journal.h"
 
 enum { CARD_BYTES = 131072 };
 
@@ -22,10 +20,7 @@ CardFile card_file_read(const char* path, u8* image, int& lock, std::string& rea
 // Makes a file that must not exist yet.
 bool card_file_create(const char* path, const u8* image, int& lock, std::string& reason);
 
-// Puts the image in the file's place, without waiting for the disk.
-bool card_file_replace(const char* path, const u8* image, int& lock, std::string& reason);
-
-// A save is many frames, each a new file. The disk is bothered once, by a thread of its own, when no write of
-// that card (0 or 1) has come for a second.
-void card_file_push_later(u32 card, const char* path);
-void card_file_push_to_disk(const char* path);
+// Puts the image in the file's place. It may still have to be pushed to the disk.
+bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,
+                       std::string& reason);
+void card_file_push_to_disk(const std::string& path);

@@ -3,14 +3,12 @@
 #include "ports/memory_cards.h"
 
 #include "ports/card_files.h"
+#include "ports/card_saving.h"
 #include "ports/controller_port_state.h"
 #include "ports/port_diagnostics.h"
 
-#include <chrono>
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <mutex>
 
 #include <sys/stat.h>
 
@@ -25,17 +23,11 @@ struct MemoryCard {
     u8 image[CARD_BYTES];
     char path[CARD_PATH_BYTES];
     i32 present;
-    i32 dirty;    // the image has changes that are not in the file
-    i32 failed;   // the last write did not reach the file, and the player knows
     i32 borrowed; // another program has the file
 };
 
 static MemoryCard memory_cards[2];
-static int card_locks[2] = {-1, -1};
-static bool files_kept; // as they are
-static std::string trouble, unsaved[2];
-static std::timed_mutex writing; // the program's end may come from another thread than the guest's saves
-static void (*notice)(const char* text);
+static std::string trouble;
 
 // The image and its file
 
@@ -98,20 +90,22 @@ static void open_card(int index, const char* folder, const char* given) {
         return;
     }
     strcpy(card.path, path.c_str());
+    std::error_code ignored; // then there is no card either
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+    int lock = -1;
     if (index == 1 && memory_cards[0].present && same_file(card.path, memory_cards[0].path)) {
         card_absent(2, card.path, "memory card 1 uses the same file");
     } else {
-        card.present = load_or_create(card, card_locks[index], index + 1);
+        card.present = load_or_create(card, lock, index + 1);
     }
     if (!card.present) card.path[0] = 0;
+    card_saving_start((u32)index, card.borrowed ? "" : card.path, card.image, lock);
 }
 
 void memcard_open_files(const char* folder, const MemcardPaths* paths) {
+    for (u32 index = 0; index < 2; index++) card_saving_stop(index);
     memset(memory_cards, 0, sizeof memory_cards);
-    for (int& lock : card_locks) card_file_unlock(lock);
-    for (std::string& text : unsaved) text.clear();
     trouble.clear();
-    files_kept = false;
     std::error_code ignored;
     if (folder && *folder) std::filesystem::create_directories(folder, ignored);
     if (!paths || paths->card1_enabled) open_card(0, folder, paths ? paths->card1 : nullptr);
@@ -120,44 +114,24 @@ void memcard_open_files(const char* folder, const MemcardPaths* paths) {
 
 const char* memcard_trouble() { return trouble.c_str(); }
 
-void memcard_set_notice(void (*show)(const char* text)) { notice = show; }
-
-// A save is many frames; the player is told of the first that fails, and when the card is safe again.
-static void report_save(u32 index, bool failed, const char* reason) {
-    MemoryCard& card = memory_cards[index];
-    if (failed == (bool)card.failed) return;
-    card.failed = failed;
-    char text[64];
-    snprintf(text, sizeof text, "Memory card %u could not be saved", index + 1);
-    unsaved[index] = failed ? std::string(text) + " to " + card.path + ": " + reason : "";
-    if (failed) fprintf(stderr, "vantrel: %s\n", unsaved[index].c_str());
-    const u32 other = index ^ 1; // may still wait for its own
-    if (!failed && memory_cards[other].failed)
-        snprintf(text, sizeof text, "Memory card %u could not be saved", other + 1);
-    if (notice) notice(failed || memory_cards[other].failed ? text : nullptr);
-}
+void memcard_set_notice(void (*show)(const char* text)) { card_saving_notice = show; }
 
 void memcard_flush(u32 index) {
-    if (index > 1) return;
-    MemoryCard& card = memory_cards[index];
-    const std::unique_lock lock(writing, std::chrono::milliseconds(300)); // or the disk doesn't answer
-    if (!lock || !card.dirty || !card.path[0] || card.borrowed || files_kept) return;
-    std::string reason;
-    card.dirty = !card_file_replace(card.path, card.image, card_locks[index], reason);
-    report_save(index, card.dirty, reason.c_str());
-    if (!card.dirty) card_file_push_later(index, card.path);
+    if (index < 2) card_saving_begin(index);
 }
 
-void memcard_flush_all() {
-    for (u32 index = 0; index < 2; index++) {
-        memcard_flush(index);
-        if (memory_cards[index].path[0]) card_file_push_to_disk(memory_cards[index].path);
-    }
+void memcard_flush_all(u32 milliseconds) {
+    for (u32 index = 0; index < 2; index++) card_saving_finish(index, milliseconds);
 }
 
-void memcard_keep_files() { files_kept = true; }
+void memcard_keep_files() {
+    for (u32 index = 0; index < 2; index++) card_saving_stop(index);
+}
 
-const char* memcard_unsaved() { return (unsaved[0].empty() ? unsaved[1] : unsaved[0]).c_str(); }
+std::string memcard_unsaved() {
+    const std::string first = card_saving_failure(0);
+    return first.empty() ? card_saving_failure(1) : first;
+}
 
 static u8* frame_of(u32 index, u32 frame) {
     if (index > 1 || frame >= CARD_FRAMES || !memory_cards[index].present) return nullptr;
@@ -172,10 +146,8 @@ i32 memcard_read_frame(u32 card, u32 frame, u8* out) {
 }
 
 i32 memcard_write_frame(u32 card, u32 frame, const u8* in) {
-    u8* bytes = frame_of(card, frame);
-    if (!bytes) return -1;
-    memcpy(bytes, in, FRAME_BYTES);
-    memory_cards[card].dirty = 1;
+    if (!frame_of(card, frame)) return -1;
+    card_saving_store(card, frame, in);
     return 0;
 }
 
@@ -187,7 +159,7 @@ i32 memcard_info(u32 index, const char** path, u16* first_bytes, i32* present, i
     if (path) *path = card.path;
     if (first_bytes) *first_bytes = (u16)(card.image[0] | card.image[1] << 8);
     if (present) *present = card.present;
-    if (dirty) *dirty = card.dirty;
+    if (dirty) *dirty = card_saving_is_due(index);
     return 0;
 }
 
@@ -250,9 +222,10 @@ static void take_data(u8 byte, u8 reply) {
     answer(reply, port.memcard_index >= FRAME_BYTES ? 15 : 14);
 }
 
-// The result byte: good, bad checksum, or no such frame. The guest is told "good" even when the file could
-// not be written: the card in memory has the frame, and the next write or the program's end tries the file
-// again. A card that will never be written refuses all but the frame that kernels write to try a card.
+// The result byte: good, bad checksum, or no such frame. The guest is told "good" before the file is written,
+// and even when that fails: the card in memory has the frame, and the next write or the program's end tries
+// the file again. A card that will never be written refuses all but the frame that kernels write to try a
+// card.
 static u8 store_frame(u8 checksum) {
     if (port.memcard_address >= CARD_FRAMES) return 0xFF;
     const bool borrowed = memory_cards[port.memcard_port & 1].borrowed;

@@ -1,8 +1,10 @@
 // The two memory cards behind the controller ports: 1024 frames of 128 bytes each, held in memory and
-// mirrored in a file after every frame that the guest writes.
+// mirrored in a file as soon as the guest has written any.
 #pragma once
 
 #include "base/types.h"
+
+#include <string>
 
 struct MemcardPaths {
     const char* card1; // null or empty: the standard file in the folder
@@ -27,15 +29,15 @@ u32 memcard_copy_out(u32 card, u32 offset, u32 length, u8* out);
 // After a jump in time the guest takes both cards for new ones and reads their directories again.
 void memcard_forget_directory();
 
-// Writes a changed card to its file; the second also waits until both are on the disk. For the program's end,
-// and for any thread.
+// Has a changed card written to its file. The second is for the program's end, and for any thread: it waits
+// until each is on the disk, but not for one that doesn't answer.
 void memcard_flush(u32 card);
-void memcard_flush_all();
+void memcard_flush_all(u32 milliseconds = 700);
 // Which card's last changes are in no file, where and why; empty when all is saved.
-const char* memcard_unsaved();
+std::string memcard_unsaved();
 // From now on the cards change in memory alone.
 void memcard_keep_files();
 
-// Told when a save could not reach its file, beside the line on standard error, and null when the card
-// is safe again.
+// Told, by any thread, when a save could not reach its file, beside the line on standard error, and null when
+// the card is safe again.
 void memcard_set_notice(void (*show)(const char* text));

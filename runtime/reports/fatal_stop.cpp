@@ -267,9 +267,11 @@ void install_crash_handlers() {
     leave.sa_handler = on_exit_signal;
     leave.sa_flags = SA_ONSTACK | SA_RESTART;
     sigaction(SIGSEGV, &crash, nullptr);
-    sigaction(SIGINT, &leave, nullptr);
-    sigaction(SIGTERM, &leave, nullptr);
-    sigaction(SIGUSR1, &leave, nullptr);
+    for (const int signal : exit_signals) {
+        struct sigaction now;
+        sigaction(signal, nullptr, &now);
+        if (signal != SIGHUP || now.sa_handler != SIG_IGN) sigaction(signal, &leave, nullptr); // nohup
+    }
     sigaction(SIGABRT, &crash, nullptr);
     atexit(on_atexit_report);
     exit_deadline_arm();

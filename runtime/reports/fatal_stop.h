@@ -8,7 +8,7 @@
 C_LINKAGE_BEGIN
 
 extern const char* exit_origin;
-// Set by SIGINT, SIGTERM and SIGUSR1. Start-up and the frame pump look at it and end the program from a point
+// Set by the signals below. Start-up and the frame pump look at it and end the program from a point
 // where nothing is half written; exit_deadline.h ends it when none of them does.
 extern volatile sig_atomic_t exit_requested;
 
@@ -26,3 +26,7 @@ void report_ram_peek(const char* name, u32 address, u32 length, int leading_comm
 u32 report_jal_target(u32 return_address);
 
 C_LINKAGE_END
+
+#ifdef __cplusplus
+inline constexpr int exit_signals[] = {SIGINT, SIGTERM, SIGUSR1, SIGHUP}; // the last: the terminal was closed
+#endif

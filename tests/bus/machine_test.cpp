@@ -417,11 +417,27 @@ TEST(StartAndEnd, OneSignalEndsAProgramThatNeverLooks) {
     EXPECT_NE(report_in(folder).find("\"exit_origin\": \"signal_sigterm\""), std::string::npos);
 }
 
+// Blocked signals are what a thread has while the kernel waits for a disk.
+TEST(StartAndEnd, ASignalEndsAProgramWhoseMachineHangs) {
+    for (const int signal : {SIGTERM, SIGHUP}) {
+        const auto hanging = [=] {
+            enter(OUT_FOLDER "/hanging");
+            save_before_exit = [] { return 3; };
+            sigset_t all;
+            sigfillset(&all);
+            pthread_sigmask(SIG_BLOCK, &all, nullptr);
+            kill(getpid(), signal);
+            for (;;) pause();
+        };
+        EXPECT_EXIT(hanging(), testing::ExitedWithCode(3), "") << signal;
+    }
+}
+
 // A pipe that nobody reads stands for the disk.
 TEST(StartAndEnd, ADiskThatDoesNotAnswerKeepsNoProgram) {
     const auto end_by = [](int signal) {
         enter(OUT_FOLDER "/dead_disk");
-        mkfifo("psx_last_run_report.json", 0600);
+        mkfifo("psx_last_run_report.json.new", 0600);
         raise(signal);
         exit(0);
     };

@@ -138,6 +138,7 @@ int check_text() {
 [[noreturn]] void end_run(const char* reason, int status) {
     ended = true;
     copy_text();
+    memcard_flush_all(10000);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - started;
     overlays_finish();
     fprintf(

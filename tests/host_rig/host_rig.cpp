@@ -3,6 +3,7 @@
 //   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
 //   HOST_RIG_DISPLAYS=2     there is a second display, of number 1000
 //   HOST_RIG_NOTES=FILE     gets a line for what is asked of display, window and gamepads
+//   HOST_RIG_DEAD_DISK=FILE when the file is there, the disk of the memory cards doesn't answer any more
 //   HOST_RIG_SCRIPT=FILE    gamepads and events by the clock, a line each, times in milliseconds since
 //   SDL_Init; a running test may append more:
 //                             0 pads 2            attach two more gamepads
@@ -12,11 +13,13 @@
 //                             900 quit            close the window
 #include <SDL3/SDL.h>
 
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
+#include <unistd.h>
 #include <vector>
 
 template <typename Function> static Function* real(const char* name) {
@@ -102,6 +105,18 @@ static void run_due_steps() {
 }
 
 extern "C" {
+
+// Only memory cards are written in this way. A thread that waits for the kernel takes no signal.
+ssize_t pwrite(int file, const void* bytes, size_t size, off_t place) {
+    const char* dead = getenv("HOST_RIG_DEAD_DISK");
+    if (dead && access(dead, F_OK) == 0) {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_BLOCK, &all, nullptr);
+        for (;;) pause();
+    }
+    return real<ssize_t(int, const void*, size_t, off_t)>("pwrite")(file, bytes, size, place);
+}
 
 bool SDL_Init(SDL_InitFlags flags) {
     const bool started = real<bool(SDL_InitFlags)>("SDL_Init")(flags);

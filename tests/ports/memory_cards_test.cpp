@@ -17,10 +17,20 @@
 
 #include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fcntl.h>
+
 namespace fs = std::filesystem;
+
+// A disk that takes its time for every new file.
+static useconds_t disk_pause;
+extern "C" int rename(const char* from, const char* to) noexcept {
+    usleep(disk_pause);
+    return (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+}
 
 struct MemoryCards : testing::Test {
     MemoryCards() {
@@ -30,6 +40,11 @@ struct MemoryCards : testing::Test {
 
     void open(const MemcardPaths* paths = nullptr) { memcard_open_files(folder.c_str(), paths); }
     std::string card(int number) { return folder + "/card" + std::to_string(number) + ".mcd"; }
+    // As soon as its saves have come there.
+    std::string saved_card(int number) {
+        memcard_flush_all(10000);
+        return read_file(card(number));
+    }
     std::string files() {
         std::vector<std::string> names;
         for (const fs::directory_entry& entry : fs::directory_iterator(folder))
@@ -71,7 +86,7 @@ TEST_F(MemoryCards, WriteThenReadThenStatus) {
     EXPECT_EQ(transcript(0, {0x81, 'S', 0, 0, 0, 0, 0, 0}), "FF 00 5A 5D 04 00 00 80.");
     EXPECT_EQ(transcript(1, {0x81, 'S'}), "FF 08") << "the other card was not written";
     EXPECT_EQ(transcript(0, {0x81, 'X'}), "FF FF.");
-    EXPECT_EQ(read_file(card(1)).substr(0x102 * 128, 128), std::string(128, '\x33'));
+    EXPECT_EQ(saved_card(1).substr(0x102 * 128, 128), std::string(128, '\x33'));
 }
 
 TEST_F(MemoryCards, BadChecksumBadFrameAndAbortedCommand) {
@@ -85,7 +100,7 @@ TEST_F(MemoryCards, BadChecksumBadFrameAndAbortedCommand) {
     cut.resize(60);
     transcript(0, cut);
     EXPECT_EQ(transcript(0, {0x81, 'R', 0, 0}), "FF 00 5A 5D");
-    EXPECT_EQ(read_file(card(1)), before);
+    EXPECT_EQ(saved_card(1), before);
 }
 
 TEST_F(MemoryCards, NewCardIsFormatted) {
@@ -140,6 +155,7 @@ TEST_F(MemoryCards, LinkedCardKeepsItsLinkAndItsRights) {
     open();
     chmod(real.c_str(), 0600);
     transcript(0, write_command(70, 9));
+    memcard_flush_all();
     EXPECT_TRUE(fs::is_symlink(card(1)));
     EXPECT_EQ(read_file(real)[70 * 128], 9);
     EXPECT_EQ(fs::status(real).permissions(), fs::perms(0600));
@@ -153,6 +169,7 @@ TEST_F(MemoryCards, SecondProgramReadsTheCardButLeavesItAlone) {
     if (!first) {
         open();
         transcript(0, write_command(70, 5));
+        memcard_flush_all();
         if (write(started[1], "x", 1) != 1) _exit(1);
         pause();
     }
@@ -186,10 +203,12 @@ TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     fs::remove(card(1));
     fs::create_directories(card(1) + "/in the way");
     EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("47."));
+    memcard_flush_all();
     EXPECT_EQ(shown, "Memory card 1 could not be saved");
     fs::remove(card(2));
     fs::create_directories(card(2) + "/in the way");
     EXPECT_TRUE(transcript(1, write_command(70, 9)).ends_with("47."));
+    memcard_flush_all();
     EXPECT_EQ(shown, "Memory card 2 could not be saved");
     fs::remove_all(card(2));
     memcard_flush_all();
@@ -223,6 +242,7 @@ TEST_F(MemoryCards, ProtectedFileIsNotReplaced) {
     if (!child) {
         if (geteuid() == 0 && seteuid(65534) != 0) _exit(2);
         transcript(0, write_command(70, 9));
+        memcard_flush_all();
         i32 dirty;
         memcard_info(0, nullptr, nullptr, nullptr, &dirty);
         _exit(dirty ? 0 : 1);
@@ -238,10 +258,53 @@ TEST_F(MemoryCards, FullDiskStillTakesTheSave) {
     open();
     std::ofstream(folder + "/filler") << std::string(100000, 'f'); // as much as fits
     transcript(0, write_command(70, 9));
-    const std::string saved = read_file(card(1));
+    const std::string saved = saved_card(1);
     umount2(folder.c_str(), MNT_DETACH);
     ASSERT_EQ(saved.size(), 131072u);
     EXPECT_EQ(saved[70 * 128], 9);
+}
+
+// 64 frames would take 20 seconds if the game waited for each.
+TEST_F(MemoryCards, SlowDiskNeitherHoldsTheGameUpNorLosesAKilledSave) {
+    const auto save_and_die = [&](u8 value) {
+        const pid_t player = fork();
+        if (!player) {
+            open();
+            disk_pause = 300000;
+            alarm(10);
+            for (u16 frame = 64; frame < 128; frame++) transcript(0, write_command(frame, value));
+            kill(getpid(), SIGKILL);
+        }
+        int status;
+        waitpid(player, &status, 0);
+        EXPECT_EQ(WTERMSIG(status), SIGKILL);
+    };
+    save_and_die(5);
+    open();
+    EXPECT_EQ(saved_card(1).substr(64 * 128, 64 * 128), std::string(64 * 128, 5));
+
+    open();
+    memcard_keep_files(); // this program lets go of the card
+    save_and_die(6);
+    const std::string restored(131072, 'r'); // the player puts another card there
+    write_file(card(1), restored);
+    open();
+    EXPECT_EQ(saved_card(1), restored);
+}
+
+TEST_F(MemoryCards, DiskThatDoesNotAnswerIsNotWaitedFor) {
+    const auto leave = [&] {
+        open();
+        disk_pause = 1000000000;
+        alarm(10);
+        transcript(0, write_command(70, 9));
+        memcard_flush_all(100);
+        _exit(memcard_unsaved() ==
+                      "Memory card 1 could not be saved to " + card(1) + ": the disk doesn't answer"
+                  ? 0
+                  : 1);
+    };
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }
 
 // A child saves the same number into every frame, over and over, and is killed at any moment.

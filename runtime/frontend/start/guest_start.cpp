@@ -43,7 +43,7 @@ static int save_everything() {
     if (!saved) game_options_save();
     saved = true;
     memcard_flush_all();
-    return *memcard_unsaved() ? 1 : 0;
+    return memcard_unsaved().empty() ? 0 : 1;
 }
 
 int open_memory_cards(Startup& startup) {

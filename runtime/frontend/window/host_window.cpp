@@ -23,6 +23,7 @@
 #include "gpu/renderer_backend.h"
 #include "overlays/overlays.h"
 #include "ports/memory_cards.h"
+#include "reports/exit_deadline.h"
 #include "reports/fatal_stop.h"
 #include "states/rewind.h"
 
@@ -31,6 +32,8 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <string>
 
 SDL_Window* sdl_window;
@@ -187,12 +190,19 @@ static bool open_window(const Startup& startup) {
 
 // Picture and title bar say it as long as it holds: the player must not quit believing that the
 // game is saved.
-static void show_card_notice(const char* text) {
+static void show_notice_and_free(void* text) {
     static std::string title;
-    osd_set_warning(text);
-    if (!sdl_window) return;
-    if (title.empty()) title = SDL_GetWindowTitle(sdl_window);
-    SDL_SetWindowTitle(sdl_window, text ? text : title.c_str());
+    osd_set_warning((const char*)text);
+    if (sdl_window) {
+        if (title.empty()) title = SDL_GetWindowTitle(sdl_window);
+        SDL_SetWindowTitle(sdl_window, text ? (const char*)text : title.c_str());
+    }
+    free(text);
+}
+
+// Cards are saved by threads of their own; windows belong to the first one.
+static void show_card_notice(const char* text) {
+    SDL_RunOnMainThread(show_notice_and_free, text ? strdup(text) : nullptr, false);
 }
 
 static void show_bezel(const Startup& startup) {
@@ -239,21 +249,23 @@ int open_host(Startup& startup) {
 
 // A player who asked by a signal doesn't wait for an answer to a message.
 static int save_cards() {
-    memcard_flush_all();
-    if (!*memcard_unsaved()) return 0;
+    const u32 patience = exit_requested ? 700 : 3000; // milliseconds
+    memcard_flush_all(patience);
+    if (memcard_unsaved().empty()) return 0;
     if (!exit_requested) {
         const std::string text =
-            std::string(memcard_unsaved()) +
+            memcard_unsaved() +
             "\n\nMake room for it or let the program write there before you close this message: then it is tried once more. Otherwise the last saves are lost.";
         show_message("Memory Card Not Saved", text.c_str());
-        memcard_flush_all();
+        memcard_flush_all(patience);
     }
-    return *memcard_unsaved() ? 1 : 0;
+    return memcard_unsaved().empty() ? 0 : 1;
 }
 
 int runtime_shutdown() {
     rewind_shutdown();
     const int status = save_cards();
+    if (!exit_requested) end_process_after(10); // what is left may meet a disk that doesn't answer
     overlay_shutdown();
     close_audio();
     host_pads_close();

@@ -81,13 +81,6 @@ struct NativeFrame { // of a running function, on the host stack
 NativeFrame* frames;
 u64 call_sequence;
 
-NativeCallCount call_counts[256]; // by address; another one at the same place begins anew
-
-void count_call(u32 address) {
-    NativeCallCount& count = call_counts[(address >> 2) * 177 & 0xFF];
-    count = {address, count.address == address ? count.calls + 1 : 1};
-}
-
 u32 word_at(u32 physical) {
     u32 word;
     memcpy(&word, guest_ram + (physical & guest_ram_mask), 4);
@@ -242,7 +235,6 @@ int call(CpuContext* ctx, i32 index, u32 target, bool interior) {
     const u32 outer_progress = native_stats.in_progress, resume = ctx->resume_pc;
     native_stats.calls++;
     native_stats.in_progress = candidate.address;
-    if (native_layer.performance_diagnostics) count_call(candidate.address);
     NativeFrame frame = {index, frames};
     frames = &frame;
 
@@ -423,18 +415,6 @@ i32 native_candidate_containing(u32 segment, u32 physical) {
             offer(page_nodes[node].candidate);
     known = {key, native_registration_generation, best};
     return best;
-}
-
-int native_overlay_runs_at(u32 pc) {
-    if (!frames) return 0;
-    const NativeCandidate& candidate = native_candidates[frames->candidate];
-    return candidate.segment == segment_of(pc) && range_holds(candidate.code, pc & 0x1FFFFFFF);
-}
-
-NativeCallCount native_overlay_hottest() {
-    const NativeCallCount hottest = *std::ranges::max_element(call_counts, {}, &NativeCallCount::calls);
-    memset(call_counts, 0, sizeof call_counts);
-    return hottest;
 }
 
 void native_overlay_code_write(u32 physical, u32 width) {

@@ -92,14 +92,6 @@ typedef struct NativeCallRecord {
 } NativeCallRecord;
 extern NativeCallRecord native_call_ring[NATIVE_CALLS_TRACED];
 
-// With performance diagnostics on: the function called most since the last question, and how often at least.
-typedef struct NativeCallCount {
-    u32 address;
-    u64 calls;
-} NativeCallCount;
-NativeCallCount native_overlay_hottest(void);
-int native_overlay_runs_at(u32 pc); // the function called last holds this address
-
 extern struct NativeStats {
     u32 in_progress; // entry of the function that runs natively, 0 = none
     i32 valid_count, regions_checked;

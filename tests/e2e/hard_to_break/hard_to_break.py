@@ -158,9 +158,7 @@ def break_cards():
     second.end(signal.SIGKILL)
     first.end(signal.SIGKILL)
     start = time.monotonic()
-    done = subprocess.run([guest_run, "--cards", folder, "--until", "saving", "--out", out / "found",
-                           troubles.parent / "saves" / "saves.exe"], capture_output=True, text=True)
-    found = int((re.findall(r"found (\d+)", done.stdout) or [0])[0])
+    found = found_saves(folder)
     entry("two copies on one card, killed", "the saves are whole", time.monotonic() - start, 10,
           saving and told and 0 < found < 0x7FFFFFFF)
 
@@ -174,6 +172,38 @@ def break_cards():
     shutil.rmtree(card)
 
 
+def found_saves(folder):
+    """What the next start finds: 0 is nothing, TORN a mixture."""
+    done = subprocess.run([guest_run, "--cards", folder, "--until", "saving", "--out", out / "found",
+                           troubles.parent / "saves" / "saves.exe"], capture_output=True, text=True)
+    return int((re.findall(r"found (\d+)", done.stdout) or [0])[0])
+
+
+def lose_the_disk(display):
+    """A network drive that is gone while the game saves on it. The program ends, and nothing is lost."""
+    for how in ("SIGTERM", "SIGHUP", "the window's cross"):
+        folder, dead, script = out / "dead disk", out / "dead", out / "dead script"
+        shutil.rmtree(folder, ignore_errors=True)
+        dead.unlink(missing_ok=True)
+        script.write_text("")
+        run = Run("--disc", troubles / "saves.cue", "--memcard-dir", folder, DISPLAY=display, LD_PRELOAD=str(rig),
+                  SDL_AUDIO_DRIVER="dummy", HOST_RIG_DEAD_DISK=str(dead), HOST_RIG_SCRIPT=str(script))
+        card = folder / "card1.mcd"
+        saving = run.wait_for(lambda: card.exists() and card.read_bytes()[16383] != 0xFF)
+        dead.touch()
+        time.sleep(1)
+        if how.startswith("SIG"):
+            status, seconds = run.end(getattr(signal, how))
+        else:
+            start = time.monotonic()
+            script.write_text("0 quit\n")
+            status, _ = run.end(None)
+            seconds = time.monotonic() - start
+        found = found_saves(folder)
+        entry(f"the cards' disk is gone, {how}", f"status {status}, the saves are whole", seconds,
+              4 if how.startswith("SIG") else 12, saving and status == 1 and 0 < found < 0x7FFFFFFF)
+
+
 # Signals
 
 def send_signals(display):
@@ -182,6 +212,15 @@ def send_signals(display):
         time.sleep(delay)
         status, seconds = run.end()
         entry(f"signal {delay} s after the start", f"status {status}", seconds, 1.5, status in (0, -signal.SIGTERM))
+    state = game / "mods/state.toml"
+    state.parent.mkdir(exist_ok=True)
+    state.write_text("format_version = 2\n[[feature]\n")
+    run = Run("--headless", "--disc", sample)
+    run.wait_for(lambda: "executing from" in run.text())
+    status, seconds = run.end()
+    whole = state.read_text().startswith("format_version = 2\n") and "[[feature]\n" not in state.read_text()
+    entry("a slip in mods/state.toml", f"told, moved aside and written again, status {status}", seconds, 1.5,
+          "Mod selection ignored" in run.text() and whole and state.with_name("state.toml.bad").exists())
     run = Run("--headless", "--disc", sample)
     run.wait_for(lambda: "executing from" in run.text())
     status, seconds = run.end(signal.SIGSEGV)
@@ -243,7 +282,9 @@ with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", "1024
         break_guests()
         break_cards()
         break_modules()
-        send_signals(":" + os.read(reading, 16).decode().strip())
+        display = ":" + os.read(reading, 16).decode().strip()
+        lose_the_disk(display)
+        send_signals(display)
     finally:
         server.terminate()
 

@@ -1,0 +1,168 @@
+#include "ports/card_saving.h"
+
+#include "ports/card_files.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+using namespace std::chrono_literals;
+
+enum { FRAME_BYTES = 128 };
+
+struct Saving {
+    std::mutex mutex; // never held while the disk works
+    std::condition_variable woken, settled;
+    std::string path; // empty: this card has no file, or one that stays as it is
+    u8* image = nullptr;
+    int lock = -1; // the file's; the thread's own while it runs
+    CardJournal journal;
+    bool dirty = false;   // the image has changes that are not in the file
+    bool writing = false; // and they are on their way
+    bool flushed = true;  // the file is on the disk, too
+    bool running = false; // the thread
+    bool hurry = false;   // somebody waits for it
+    bool failed = false;  // and the player knows
+    std::string reason;
+};
+
+static Saving* const savings = new Saving[2]; // the thread may outlive the program's own objects
+static std::mutex telling;
+void (*card_saving_notice)(const char* text);
+
+// A save is many frames; the player is told of the first that fails, and when the card is safe again.
+static void tell(u32 card, const std::string& reason) {
+    const std::lock_guard guard(telling);
+    Saving& saving = savings[card];
+    if (saving.failed == !reason.empty()) return;
+    saving.failed = !reason.empty();
+    const u32 other = card ^ 1; // may still wait for its own
+    const u32 named = saving.failed ? card : other;
+    const std::string text = "Memory card " + std::to_string(named + 1) + " could not be saved";
+    if (saving.failed)
+        fprintf(stderr, "vantrel: %s to %s: %s\n", text.c_str(), saving.path.c_str(), reason.c_str());
+    if (card_saving_notice) card_saving_notice(savings[named].failed ? text.c_str() : nullptr);
+}
+
+// False when the file could not be written; the next frame or the program's end tries again.
+static bool write_newest(u32 card, std::unique_lock<std::mutex>& guard) {
+    Saving& saving = savings[card];
+    const std::vector<u8> image(saving.image, saving.image + CARD_BYTES);
+    saving.dirty = false;
+    saving.writing = true;
+    guard.unlock();
+    std::string reason;
+    const bool written = card_file_replace(saving.path, image.data(), saving.lock, saving.journal, reason);
+    if (written) reason.clear();
+    tell(card, reason);
+    guard.lock();
+    saving.writing = false;
+    saving.dirty |= !written;
+    saving.flushed &= !written;
+    saving.reason = reason;
+    saving.settled.notify_all();
+    return written;
+}
+
+// The disk is bothered once, when no frame has come for a second.
+static void work(u32 card) {
+    Saving& saving = savings[card];
+    std::unique_lock guard(saving.mutex);
+    while (saving.dirty || !saving.flushed) {
+        if (saving.dirty) {
+            if (write_newest(card, guard)) continue;
+            break;
+        }
+        const auto is_woken = [&] { return saving.dirty || saving.hurry; };
+        if (!saving.hurry && saving.woken.wait_for(guard, 1s, is_woken)) continue;
+        saving.flushed = true;
+        guard.unlock();
+        card_file_push_to_disk(saving.path);
+        guard.lock();
+    }
+    saving.running = false;
+    saving.settled.notify_all();
+}
+
+static void wake(u32 card) {
+    Saving& saving = savings[card];
+    if (!saving.running) std::thread(work, card).detach();
+    saving.running = true;
+    saving.woken.notify_all();
+}
+
+void card_saving_start(u32 card, const char* path, u8* image, int lock) {
+    Saving& saving = savings[card];
+    std::unique_lock guard(saving.mutex);
+    saving.path = path;
+    saving.image = image;
+    saving.lock = lock;
+    saving.dirty = *path && card_journal_open(saving.journal, path, image);
+    if (saving.dirty) write_newest(card, guard); // what a killed program had left to do
+}
+
+static void finish(u32 card, std::unique_lock<std::mutex>& guard, u32 milliseconds) {
+    Saving& saving = savings[card];
+    saving.hurry = true;
+    if (saving.dirty || !saving.flushed) wake(card);
+    saving.woken.notify_all();
+    saving.settled.wait_for(guard, milliseconds * 1ms, [&] { return !saving.running; });
+    saving.hurry = false;
+}
+
+void card_saving_stop(u32 card) {
+    Saving& saving = savings[card];
+    std::unique_lock guard(saving.mutex);
+    if (!saving.path.empty()) finish(card, guard, 1000);
+    if (saving.running) return; // the disk doesn't answer: the thread keeps what it works with
+    card_journal_close(saving.journal, true);
+    card_file_unlock(saving.lock);
+    saving.path.clear();
+    saving.reason.clear();
+    saving.dirty = saving.failed = false;
+    saving.flushed = true;
+}
+
+void card_saving_store(u32 card, u32 frame, const u8* bytes) {
+    Saving& saving = savings[card];
+    const std::lock_guard guard(saving.mutex);
+    memcpy(saving.image + frame * FRAME_BYTES, bytes, FRAME_BYTES);
+    card_journal_store(saving.journal, frame, bytes);
+    saving.dirty = true;
+}
+
+void card_saving_begin(u32 card) {
+    Saving& saving = savings[card];
+    std::unique_lock guard(saving.mutex);
+    if (!saving.dirty || saving.path.empty()) return;
+    wake(card);
+    if (!saving.journal.image)
+        saving.settled.wait_for(guard, 1s,
+                                [&] { return !saving.running || !(saving.dirty || saving.writing); });
+}
+
+void card_saving_finish(u32 card, u32 milliseconds) {
+    Saving& saving = savings[card];
+    std::unique_lock guard(saving.mutex);
+    if (saving.path.empty()) return;
+    finish(card, guard, milliseconds);
+    if (!saving.running && !saving.dirty) card_journal_close(saving.journal, false);
+}
+
+bool card_saving_is_due(u32 card) {
+    const std::lock_guard guard(savings[card].mutex);
+    return savings[card].dirty || savings[card].writing;
+}
+
+std::string card_saving_failure(u32 card) {
+    Saving& saving = savings[card];
+    const std::lock_guard guard(saving.mutex);
+    if (saving.path.empty() || !(saving.dirty || saving.writing)) return "";
+    const std::string reason = saving.reason.empty() ? "the disk doesn't answer" : saving.reason;
+    return "Memory card " + std::to_string(card + 1) + " could not be saved to " + saving.path + ": " +
+           reason;
+}
