@@ -6,9 +6,14 @@
 
 #include "base/replace_file.h"
 
+#include <unistd.h>
+
 namespace cvf {
 
 namespace fs = std::filesystem;
+
+static const char* const read_only_text =
+    "Could not save the update beside the AppImage. Is its folder read only?";
 
 static std::string InstallAppImage(Task& task, const UpdaterConfig& config, const Release& release,
                                    InstallResult& result) {
@@ -18,6 +23,7 @@ static std::string InstallAppImage(Task& task, const UpdaterConfig& config, cons
         running.empty() ? running : fs::canonical(running, error); // it may have been moved
     if (image.empty())
         return "This copy is not running as an AppImage, so it cannot update itself. Download the new version from the release page.";
+    if (access(image.parent_path().c_str(), W_OK | X_OK) != 0) return read_only_text; // before all the bytes
     std::string bytes;
     const std::string failure = DownloadReleaseAsset(task, config, release, {}, &bytes);
     if (!failure.empty()) return failure;
@@ -26,8 +32,7 @@ static std::string InstallAppImage(Task& task, const UpdaterConfig& config, cons
         return failed_check_text;
     if (task.cancel) return "Cancelled.";
     task.SetStatus("Installing the files");
-    if (!replace_file(image, bytes, true, 0755).empty())
-        return "Could not save the update beside the AppImage. Is its folder read only?";
+    if (!replace_file(image, bytes, true, 0755).empty()) return read_only_text;
     result = {true, "Version " + release.version + " is installed. Restart to use it.", 1, 0};
     return "";
 }

@@ -19,7 +19,9 @@ void TakeUpdateOutcome(UpdatesState& state) {
     if (!std::exchange(state.installing, false)) return;
     state.installed = ended == Done && state.install.ok;
     state.status = state.installed ? state.install.message : text;
-    if (state.installed) state.check.release.reset();
+    if (!state.installed) return;
+    state.installed_version = state.check.release ? state.check.release->version : "";
+    state.check.release.reset();
 }
 
 void InstallFoundRelease(UpdatesState& state, const InstallBody& install) {
@@ -38,11 +40,19 @@ bool RestartInstalled(UpdatesState& state, const UpdateActions& actions) {
     return false;
 }
 
+// One try a run: what broke off comes again at the next start.
 static void InstallOnce(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings) {
-    const std::string& version = state.check.release->version;
-    if (settings.Get(last_version_key, "") == version) return;
-    settings.Set(last_version_key, version);
-    if (settings.Save()) InstallFoundRelease(state, actions.install); // else it could come at every start
+    if (state.tried || settings.Get(last_version_key, "") == state.check.release->version) return;
+    state.tried = true;
+    InstallFoundRelease(state, actions.install);
+}
+
+// The version is noted first: if the new launcher is none, it would install and restart for ever.
+static bool RestartOnce(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings) {
+    settings.Set(last_version_key, state.installed_version);
+    if (settings.Save()) return RestartInstalled(state, actions);
+    state.restart_refused = true;
+    return false;
 }
 
 bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings, bool busy) {
@@ -50,7 +60,7 @@ bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsS
     if (!actions.install || !settings.GetBool("update_check", true)) return false;
     if (state.UpdateAvailable()) InstallOnce(state, actions, settings);
     const bool waits = !state.installed || state.restart_refused || busy;
-    return !waits && RestartInstalled(state, actions);
+    return !waits && RestartOnce(state, actions, settings);
 }
 
 } // namespace cvf

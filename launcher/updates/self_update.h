@@ -49,6 +49,8 @@ struct UpdatesState {
     bool checking = false;
     bool installing = false;
     bool installed = false; // counts from the next start on
+    std::string installed_version;
+    bool tried = false; // without being asked
     bool restart_refused = false;
     Task task;
 
@@ -72,7 +74,7 @@ void TakeUpdateOutcome(UpdatesState& state); // of a check or an install that ha
 
 // Takes the outcome of a check or an install, and starts what comes next. With `busy`, a restart waits. True
 // when the new launcher has been started. The settings hold the player's choice "update_check" and the last
-// version that was installed here by itself: one that doesn't arrive isn't tried for ever.
+// version that the launcher has restarted into by itself: one that doesn't arrive isn't tried for ever.
 bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings, bool busy);
 
 } // namespace cvf

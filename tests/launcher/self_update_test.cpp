@@ -38,16 +38,23 @@ TEST_F(SelfUpdate, RestartsOnceNothingWouldBeCutOff) {
     EXPECT_EQ(restarts, 0);
     EXPECT_TRUE(Poll(false));
     EXPECT_EQ(installs, 1);
+
+    // Should it start as the old version again, nothing more happens by itself.
+    state.installed = state.tried = false;
+    Find("1.1.0");
+    EXPECT_FALSE(Poll(false));
+    EXPECT_FALSE(Poll(false));
+    EXPECT_EQ(installs, 1);
 }
 
-TEST_F(SelfUpdate, DoesNotTryTheSameVersionForEver) {
+TEST_F(SelfUpdate, TriesOnceARun) {
     failure = "The download did not pass its check, so nothing was changed. Try again later.";
     Find("1.1.0");
     for (int i = 0; i < 5; i++) EXPECT_FALSE(Poll(false));
     EXPECT_EQ(installs, 1);
     EXPECT_EQ(state.status, failure);
     failure = "";
-    Find("1.2.0");
+    state.tried = false; // the next start
     Poll(false);
     can_restart = false;
     for (int i = 0; i < 5; i++) EXPECT_FALSE(Poll(false));

@@ -1,5 +1,6 @@
-"""release.py RUNTIME PACKAGE OUT LAUNCHERS TAG_PREFIX: an older AppImage meets a server that has a newer one, and ends as that
-one, running, with saves and settings as they were. Its picture stays in OUT."""
+"""release.py RUNTIME PACKAGE OUT LAUNCHERS TAG_PREFIX: an older AppImage meets a server that has a newer one. The first
+download breaks off; at the next start it ends as the newer one, running, with saves and settings as they were. Its picture
+stays in OUT."""
 import functools
 import hashlib
 import http.server
@@ -35,7 +36,7 @@ class Server(http.server.ThreadingHTTPServer):
     def __init__(self):
         super().__init__(("127.0.0.1", 0), functools.partial(Pages, directory=published))
         self.address = f"http://127.0.0.1:{self.server_address[1]}"
-        self.lists = 0
+        self.lists, self.broken = 0, 0
         threading.Thread(target=self.serve_forever, daemon=True).start()
 
     def releases(self):
@@ -46,7 +47,17 @@ class Server(http.server.ThreadingHTTPServer):
 
 
 class Pages(http.server.SimpleHTTPRequestHandler):
+    def break_off(self):
+        content = (published / name).read_bytes()
+        self.send_response(200)
+        self.send_header("Content-Length", str(len(content)))
+        self.end_headers()
+        self.wfile.write(content[:len(content) // 2])
+        self.server.broken += 1
+
     def do_GET(self):
+        if self.path.endswith(".AppImage") and not self.server.broken:
+            return self.break_off()
         if not self.path.startswith("/repos/maker/game/releases?"):
             return super().do_GET()
         answer = self.server.releases()
@@ -99,11 +110,16 @@ publish()
 with Desktop(out, 1280, 720) as desktop:
     server = Server()
     older = start(desktop, server)
+    wait_until(lambda: server.broken, "a download that breaks off")
+    close_window(desktop)
+    if older.wait(60) or digest(image) == digest(published / name):
+        fail("half of a download counts")
+    older = start(desktop, server)
     wait_until(lambda: running("1.0.0"), "the older launcher")
     wait_until(lambda: running("1.1.0"), "the newer launcher")
     if older.wait(60):
         fail(f"the older launcher ended with {older.returncode}: {out / 'log.txt'}")
-    wait_until(lambda: server.lists == 2, "the newer launcher's own look for releases")
+    wait_until(lambda: server.lists == 3, "the newer launcher's own look for releases")
     desktop.picture("newer.png")
     if digest(image) != digest(published / name) or image.stat().st_mode & 0o777 != 0o755:
         fail(f"{image} is not the published file")
