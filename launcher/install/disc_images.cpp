@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <sstream>
+#include <sys/stat.h>
+#include <vector>
 
 namespace cvf::hub {
 
@@ -71,23 +73,40 @@ std::string ReadDiscSerial(const std::string& path) {
     return SerialOfBootPath(FindBootPath(text));
 }
 
+static std::vector<fs::path> SheetsIn(const fs::path& folder) {
+    std::vector<fs::path> sheets;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (LowerExtension(entry->path().string()) == ".cue") sheets.push_back(entry->path());
+    return sheets;
+}
+
 std::string FindSheetOfDataFile(const std::string& path) {
     std::string incomplete;
-    std::error_code error;
-    fs::path folder = fs::path(path).parent_path();
-    if (folder.empty()) folder = ".";
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-        if (LowerExtension(entry->path().string()) != ".cue") continue;
-        const CueSheet sheet = cue_parse(entry->path());
+    const fs::path folder = fs::path(path).parent_path();
+    for (const fs::path& each : SheetsIn(folder.empty() ? "." : folder)) {
+        const CueSheet sheet = cue_parse(each);
         const bool names_it = std::any_of(sheet.files.begin(), sheet.files.end(), [&](const CueFile& file) {
             std::error_code ignored;
             return fs::equivalent(file.path, path, ignored);
         });
         if (!names_it) continue;
-        if (cue_sheet_is_complete(sheet)) return entry->path().string();
-        incomplete = entry->path().string();
+        if (cue_sheet_is_complete(sheet)) return each.string();
+        incomplete = each.string();
     }
     return incomplete;
+}
+
+bool NamedTracks::Contains(const fs::path& data_file) {
+    const auto identify = [](const fs::path& path) {
+        struct stat file = {};
+        return stat(path.c_str(), &file) == 0 ? File(file.st_dev, file.st_ino) : File();
+    };
+    const auto [folder, is_new] = folders.try_emplace(data_file.parent_path());
+    if (is_new)
+        for (const fs::path& sheet : SheetsIn(folder->first))
+            for (const CueFile& track : cue_parse(sheet).files) folder->second.insert(identify(track.path));
+    return folder->second.contains(identify(data_file));
 }
 
 std::string DescribeDisc(const std::string& serial) {

@@ -5,7 +5,12 @@
 
 #include "work/hub.h"
 
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <set>
 #include <string>
+#include <utility>
 
 namespace cvf::hub {
 
@@ -17,6 +22,16 @@ std::string ReadDiscSerial(const std::string& path); // "ABCD-12345"; empty when
 
 // The cue sheet beside a data file that names it, a complete one if there is any. Empty when none does.
 std::string FindSheetOfDataFile(const std::string& path);
+
+// The data files that cue sheets beside them name. The sheets of a folder are read once.
+class NamedTracks {
+  public:
+    bool Contains(const std::filesystem::path& data_file);
+
+  private:
+    using File = std::pair<uint64_t, uint64_t>; // its disk and its number there, as names differ in case
+    std::map<std::filesystem::path, std::set<File>> folders;
+};
 
 std::string DescribeDisc(const std::string& serial); // "the USA disc of ...", for use in a sentence
 

@@ -21,7 +21,8 @@ struct SearchRoot {
     int maximum_depth; // of files; the folder's own have 0
 };
 
-// Those folders of the home folder, itself one folder deep, and the drives.
+// Those folders of the home folder, under these names and the player's language's, the home folder itself one
+// folder deep, and the drives.
 std::vector<SearchRoot> UsualRoots(const std::vector<std::string>& home_folders, int depth, int mnt_depth);
 
 void WalkFolders(const std::vector<SearchRoot>& roots, const std::atomic<bool>& stop,
@@ -30,10 +31,11 @@ void WalkFolders(const std::vector<SearchRoot>& roots, const std::atomic<bool>& 
 template <class Found> // has a path
 class FolderSearch {
   public:
-    using Examine = std::function<std::optional<Found>(const std::filesystem::path& file)>; // on the thread
+    using Examine = std::function<std::optional<Found>(const std::filesystem::path& file)>;
 
-    FolderSearch(std::function<std::vector<SearchRoot>()> roots, Examine examine)
-        : roots(std::move(roots)), examine(std::move(examine)) {}
+    // Both are asked anew for each search, on its thread.
+    FolderSearch(std::function<std::vector<SearchRoot>()> roots, std::function<Examine()> examiner)
+        : roots(std::move(roots)), examiner(std::move(examiner)) {}
     FolderSearch(const FolderSearch&) = delete;
     ~FolderSearch() { // ends a search early
         stop = true;
@@ -70,6 +72,7 @@ class FolderSearch {
   private:
     void Search() {
         std::vector<Found> found; // a file may lie below two roots
+        const Examine examine = examiner();
         WalkFolders(roots(), stop, [&](const std::filesystem::path& file) {
             std::optional<Found> find = examine(file);
             if (!find || std::any_of(found.begin(), found.end(),
@@ -89,7 +92,7 @@ class FolderSearch {
     }
 
     const std::function<std::vector<SearchRoot>()> roots;
-    const Examine examine;
+    const std::function<Examine()> examiner;
     std::thread thread;
     std::atomic<bool> running = false, stop = false, done = false;
     std::mutex mutex; // of the results

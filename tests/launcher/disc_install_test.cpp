@@ -21,6 +21,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstring>
+#include <ctime>
 #include <map>
 #include <thread>
 
@@ -224,8 +225,11 @@ TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
     const TempFolder home;
     setenv("HOME", home.path.c_str(), 1);
     unsetenv("USER");
+    unsetenv("XDG_CONFIG_HOME");
+    home.write(".config/user-dirs.dirs", "# written by the desktop\nXDG_DESKTOP_DIR=\"$HOME/Desktop\"\n"
+                                         "XDG_VIDEOS_DIR=\"$HOME/\"\nXDG_DOWNLOAD_DIR=\"$HOME/Téléchargements\"\n");
     const std::string sheet = Line("game.bin") + data_lines;
-    for (const char* folder : {"Downloads", "Downloads/a/b/c", "Downloads/a/b/c/d", "Downloads/.hidden",
+    for (const char* folder : {"Téléchargements/a/b", "Downloads", "Downloads/a/b/c", "Downloads/a/b/c/d", "Downloads/.hidden",
                                "Downloads/Program Files (x86)", "a", "a/b"}) {
         home.write(std::string(folder) + "/g.cue", sheet);
         home.write(std::string(folder) + "/game.bin", usa);
@@ -249,9 +253,33 @@ TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
     }
     const std::map<std::string, std::string> expected = {{"Downloads/g.cue", "PDMU-00001"},
                                                          {"Downloads/a/b/c/g.cue", "PDMU-00001"},
+                                                         {"Téléchargements/a/b/g.cue", "PDMU-00001"},
                                                          {"a/g.cue", "PDMU-00001"},
                                                          {"Desktop/lone.iso", "PDME-00001"}};
     EXPECT_EQ(found, expected);
+}
+
+TEST(DiscFinder, IsQuickWhereManyDiscsLieTogether) {
+    SetHub(PindleDashmire(sample_discs));
+    const TempFolder home;
+    setenv("HOME", home.path.c_str(), 1);
+    for (int disc = 0; disc < 300; disc++) {
+        const std::string name = "Downloads/game " + std::to_string(disc);
+        std::string sheet;
+        for (int track = 1; track <= 8; track++) {
+            const std::string file = name + " (Track " + std::to_string(track) + ").bin";
+            home.write(file, "");
+            sheet += Line(fs::path(file).filename()) + (track == 1 ? data_lines : music_lines);
+        }
+        home.write(name + ".cue", sheet);
+    }
+    DiscFinder finder;
+    const std::clock_t start = std::clock();
+    finder.Start();
+    while (finder.IsRunning()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    const double seconds = (double)(std::clock() - start) / CLOCKS_PER_SEC;
+    std::printf("2,400 tracks of 300 discs: %.2f s of processor time\n", seconds);
+    EXPECT_LT(seconds, 5); // each sheet read for each track: a minute and more
 }
 
 TEST(Files, SafePathsStayBelowTheirFolder) {

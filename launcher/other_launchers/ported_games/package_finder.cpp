@@ -52,7 +52,7 @@ static std::optional<FoundPackage> ExaminePackage(const fs::path& file) {
 
 PackageFinder::PackageFinder(GameKind kind)
     : FolderSearch(kind == Xbox360Disc ? DiscRoots : PackageRoots,
-                   kind == Xbox360Disc ? ExamineImage : ExaminePackage) {}
+                   [kind] { return kind == Xbox360Disc ? ExamineImage : ExaminePackage; }) {}
 
 std::vector<FoundPackage> PackageFinder::Results(uint32_t title_id) {
     return ResultsWhere([&](const FoundPackage& found) { return found.title_id == title_id; });
