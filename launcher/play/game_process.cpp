@@ -65,7 +65,7 @@ void GameProcess::LookForOthers() {
         return;
     }
     char id[100] = {};
-    if (pread(lock, id, sizeof(id) - 1, 0) < 0) id[0] = 0;
+    if (pread(lock, id, sizeof(id) - 1, 0) <= 0) return; // no game: saves are being exchanged
     for (int i = 0; i < GameCount(); i++)
         if (running_game < 0 || Catalog()[(size_t)i].id == std::string(id)) running_game = i;
 }

@@ -10,6 +10,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <map>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -78,7 +79,7 @@ bool HasSaves(const GameInfo& game) {
 }
 
 // From the end of the name, _2024-05-06_12-30-45; other names stand for themselves.
-static std::string BackupLabel(const std::string& stem) {
+static std::string BackupLabel(const std::string& stem, bool seconds) {
     static const char* const months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     const size_t line = stem.rfind('_');
@@ -86,8 +87,18 @@ static std::string BackupLabel(const std::string& stem) {
     if (line == std::string::npos || line < 11 || stem.size() < line + 6) return stem;
     if (std::sscanf(stem.substr(line - 10, 10).c_str(), "%d-%d-%d", &year, &month, &day) != 3) return stem;
     if (month < 1 || month > 12) return stem;
-    return fmt::format("{} {} {}  {}:{}", day, months[month - 1], year, stem.substr(line + 1, 2),
-                       stem.substr(line + 4, 2));
+    return fmt::format("{} {} {}  {}:{}{}", day, months[month - 1], year, stem.substr(line + 1, 2),
+                       stem.substr(line + 4, 2), seconds && stem.size() > line + 7 ? ":" + stem.substr(line + 7, 2) : "");
+}
+
+// Seconds only tell backups of one minute apart.
+static void AddLabels(std::vector<BackupEntry>& backups) {
+    std::map<std::string, int> uses;
+    const auto label = [](const BackupEntry& backup, bool seconds) {
+        return BackupLabel(fs::path(backup.path).stem().string(), seconds);
+    };
+    for (const BackupEntry& backup : backups) uses[label(backup, false)]++;
+    for (BackupEntry& backup : backups) backup.label = label(backup, uses[label(backup, false)] > 1);
 }
 
 std::vector<BackupEntry> ListSaveBackups(const GameInfo& game) {
@@ -97,9 +108,9 @@ std::vector<BackupEntry> ListSaveBackups(const GameInfo& game) {
          each.increment(error)) {
         const fs::path& path = each->path();
         if (path.extension() != ".zip" || !each->is_regular_file(ignored)) continue;
-        backups.push_back(
-            {path.string(), BackupLabel(path.stem().string()), (uint64_t)FileSize(path.string())});
+        backups.push_back({path.string(), "", (uint64_t)FileSize(path.string())});
     }
+    AddLabels(backups);
     std::ranges::sort(backups, std::greater(), &BackupEntry::path);
     return backups;
 }

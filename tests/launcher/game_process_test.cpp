@@ -6,8 +6,11 @@
 #include "support/temp_folder.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace cvf;
 using namespace cvf::hub;
@@ -74,6 +77,17 @@ TEST(GameProcess, IsKnownToLaunchersThatComeLater) {
     EXPECT_EQ(WaitForEnd(second), "");
     EXPECT_EQ(second.Start(home.Program("exit 0"), 0), GameProcess::Started::Yes);
     EXPECT_EQ(WaitForEnd(second), "");
+}
+
+TEST(GameProcess, IsNotWhatExchangesSaves) {
+    const Home home;
+    GameProcess game;
+    const int saves = open(PlayingLock().c_str(), O_RDWR);
+    ASSERT_EQ(flock(saves, LOCK_EX), 0);
+    EXPECT_EQ(GameProcess().RunningGame(), -1);
+    EXPECT_EQ(game.Start(home.Program("exit 0"), 0), GameProcess::Started::AlreadyRunning);
+    EXPECT_EQ(game.RunningGame(), -1);
+    close(saves);
 }
 
 TEST(GameProcess, IsGivenItsDiscItsCardsAndNothingElse) {

@@ -125,7 +125,7 @@ TEST_F(SaveBackups, AreListedByTheirTime) {
     EXPECT_TRUE(ListSaveBackups(*game).empty());
     for (const char* name :
          {"a_2024-05-06_12-30-45.zip", "a_2024-13-06_12-30-45.zip", "a_2023-12-31_09-05-00.zip", "Mine.zip",
-          "a_2024-05-06_12.zip", "x.ZIP", "a_abc.part"})
+          "a_2023-12-31_09-05-07.zip", "a_2023-12-31_09-05.zip", "a_2024-05-06_12.zip", "x.ZIP", "a_abc.part"})
         home.write(folder + name, "12345");
     std::string labels;
     for (const BackupEntry& each : ListSaveBackups(*game)) {
@@ -133,7 +133,8 @@ TEST_F(SaveBackups, AreListedByTheirTime) {
         EXPECT_EQ(each.size, 5u);
     }
     EXPECT_EQ(labels,
-              "a_2024-13-06_12-30-45\na_2024-05-06_12\n6 May 2024  12:30\n31 Dec 2023  09:05\nMine\n");
+              "a_2024-13-06_12-30-45\na_2024-05-06_12\n6 May 2024  12:30\n31 Dec 2023  09:05\n"
+              "31 Dec 2023  09:05:07\n31 Dec 2023  09:05:00\nMine\n"); // seconds where minutes don't tell
 }
 
 TEST_F(SaveBackups, StayAsTheyAreWhileAGameRuns) {
