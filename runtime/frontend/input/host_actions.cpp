@@ -158,8 +158,13 @@ static bool window_has_focus() {
 static void check_return_to_launcher() {
     static ReturnChord pad, escape;
     constexpr i32 BACK_AND_START = 1000 + (1 << SDL_GAMEPAD_BUTTON_BACK) + (1 << SDL_GAMEPAD_BUTTON_START);
-    const bool pad_done = pad.hold(gamepad_hotkey_held(BACK_AND_START), 1000);
+    const bool pad_held = gamepad_hotkey_held(BACK_AND_START);
     const bool escape_held = SDL_GetKeyboardState(nullptr)[SDL_SCANCODE_ESCAPE] && window_has_focus();
+    const bool begun_by_pad = pad.hold(pad_held, 300), begun = escape.hold(escape_held, 300) || begun_by_pad;
+    static bool told;
+    if (begun && !told) osd_show_toast("Keep holding to go back to the launcher", 1500);
+    told = begun;
+    const bool pad_done = pad.hold(pad_held, 1000);
     if (!escape.hold(escape_held, 1500) && !pad_done) return;
     printf("[launcher] Back and Start held: back to the launcher\n");
     end_program("return_to_launcher");
