@@ -1,6 +1,7 @@
 #include "app/app.h"
 
 #include "app/devices.h"
+#include "app/window.h"
 #include "dash/fonts.h"
 #include "dash/frame.h"
 #include "dash/overlays.h"
@@ -109,11 +110,13 @@ bool App::Frame() {
 
 bool App::IsBusy() const {
     const auto runs = [](const Task* task) { return task->state == Running; };
-    return GameRunning() || dash::ModalOpen() || std::any_of(long_work.begin(), long_work.end(), runs);
+    return GameRunning() || dash::ModalOpen() || source_window.IsOpen() ||
+           std::any_of(long_work.begin(), long_work.end(), runs);
 }
 
 bool App::Poll() {
     PollGame();
+    PollSourceWindow();
     PollJobs();
     PollSteam();
     if (PollSelfUpdate(updates, update_actions, *settings, IsBusy())) quit = true;
@@ -163,6 +166,17 @@ void App::Install(int game, const std::string& disc_image) {
     if (games[(size_t)game]->backup_task.state == Running)
         return dash::ShowMessage("Please wait until your saves are in place.", false);
     StartInstall(Catalog()[(size_t)game], disc_image, games[(size_t)game]->jobs);
+}
+
+// The answer belongs to the game it was asked for, whichever page is open now.
+void App::PollSourceWindow() {
+    const std::optional<ChosenSource> chosen = source_window.TakeAnswer();
+    if (chosen && !chosen->path)
+        dash::ShowMessage(
+            "This PC has no file window. Put your disc image into your Downloads folder, then search again.",
+            true);
+    else if (chosen && !chosen->path->empty())
+        Install(chosen->game, *chosen->path);
 }
 
 bool App::MayRemove(int game) const {
@@ -343,8 +357,7 @@ void App::PollGame() {
     if (!ours) return;
     if (options.test_play >= 0) quit = true;
     if (options.test_play >= 0 && !failure.empty()) status = 1;
-    SDL_RestoreWindow(window);
-    SDL_RaiseWindow(window);
+    BringToFront(window);
     if (!failure.empty()) dash::ShowMessage(failure, true);
 }
 
@@ -363,7 +376,7 @@ void App::PollBackupTask(GameState& game) {
     const int ended = game.backup_task.TakeResult(&failure);
     if (!ended) return;
     RefreshInstallStates();
-    dash::ShowMessage(ended == Done ? "Done." : failure, ended != Done);
+    dash::ShowMessage(ended == Done ? game.backup_outcome : failure, ended != Done);
 }
 
 void App::PollJobs() {

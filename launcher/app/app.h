@@ -5,6 +5,7 @@
 #include "app/art.h"
 #include "app/options.h"
 #include "app/projects.h"
+#include "app/source_window.h"
 #include "install/disc_finder.h"
 #include "install/game_jobs.h"
 #include "play/game_process.h"
@@ -37,7 +38,8 @@ struct GameState {
     GameJobs jobs;
     std::vector<BackupEntry> backups;
     int64_t backups_until = 0; // seconds; then they are listed again
-    Task backup_task;          // whatever changes saves or removes the game
+    Task backup_task;          // whatever changes saves
+    std::string backup_outcome; // for the player, when it succeeds
 };
 
 class App {
@@ -88,6 +90,7 @@ class App {
     Projects projects;
     GameProcess process;
     DiscFinder disc_finder;
+    SourceWindow source_window;
     UpdaterConfig updater; // of the launcher itself
     UpdatesState updates;
     UpdateActions update_actions;
@@ -111,6 +114,7 @@ class App {
     void PlayWithNote(int game);
     bool TellTestResult(int game, const char* file_name); // once its job has ended
     void PollGame();
+    void PollSourceWindow();
     void PollJobs();
     void PollBackupTask(GameState& game);
     void StartUpdates();

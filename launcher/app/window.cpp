@@ -1,9 +1,12 @@
 #include "app/window.h"
 
+#include "app/window_manager.h"
 #include "dash/textures.h"
 
 #include <SDL.h>
 #include <algorithm>
+#include <cstdio>
+#include <cstring>
 
 namespace cvf::hub {
 
@@ -50,7 +53,14 @@ void SetWindowFullscreen(SDL_Window* window, bool on) {
     SDL_SetWindowPosition(window, place.x, place.y);
 }
 
+void BringToFront(SDL_Window* window) {
+    SDL_RestoreWindow(window);
+    SDL_RaiseWindow(window);
+    if (!HasWindowManager(window)) SDL_SetWindowInputFocus(window);
+}
+
 static void Tell(const WindowChoice& choice, const char* text) {
+    std::fprintf(stderr, "%s: %s\n", choice.title.c_str(), text); // where no window can say it
     SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, choice.title.c_str(), text, nullptr);
 }
 
@@ -69,11 +79,22 @@ static SDL_Window* CreateWindow(const WindowChoice& choice) {
                             SDL_WINDOW_OPENGL | flags);
 }
 
+// Without a display SDL draws for nobody, which is good for pictures alone.
+static bool IsUnseen() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && !std::strcmp(driver, "offscreen") && !SDL_getenv("SDL_VIDEODRIVER");
+}
+
 SDL_Window* OpenWindow(const WindowChoice& choice) {
     SDL_SetHint("SDL_GAMECONTROLLER_USE_BUTTON_LABELS", "0"); // buttons by their place
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");     // the player may be asked first
     if (SDL_Init(SDL_INIT_VIDEO | SDL_INIT_EVENTS) != 0) {
         Tell(choice, SDL_GetError());
+        return nullptr;
+    }
+    if (!choice.hidden && IsUnseen()) {
+        Tell(choice, "No display was found. Start the launcher on a desktop.");
+        SDL_Quit();
         return nullptr;
     }
     SDL_Window* window = CreateWindow(choice);

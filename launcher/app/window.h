@@ -13,8 +13,10 @@ struct WindowChoice {
     bool hidden = false; // for screenshots, always of one size
 };
 
-SDL_Window* OpenWindow(const WindowChoice& choice); // null without OpenGL 3.3; the player was told
+SDL_Window* OpenWindow(const WindowChoice& choice); // null without display or OpenGL 3.3; the player was told
 void CloseWindow(SDL_Window* window);
+
+void BringToFront(SDL_Window* window); // with the keyboard
 
 bool IsWindowFullscreen(SDL_Window* window);
 void SetWindowFullscreen(SDL_Window* window, bool on);

@@ -110,6 +110,8 @@ void DrawSettingsBackdrop(const TextureRef& picture) {
 struct FocusRing {
     ImVec2 min, max;
     int last_frame;
+    ImVec2 target;
+    double chosen_at;
 };
 static const int ring_count = 16;
 static FocusRing rings[ring_count];
@@ -122,18 +124,28 @@ int SetFocusRings(int next) {
     return next;
 }
 
-static void Glide(float& value, float target, float step) { value += (target - value) * step; }
+static void Glide(float& value, float target, float step) {
+    value = step < 1 ? value + (target - value) * step : target;
+}
+
+// It breathes a few times after it came to its place, and then stands, so that a page comes to rest.
+static float Pulse(double since) {
+    const double breath = 2;
+    return since > 3 * breath ? 1 : 0.91f + 0.09f * (float)std::cos(since / breath * 2 * M_PI);
+}
 
 void DrawFocusRing(ImVec2 min, ImVec2 max, float radius) {
     FocusRing& ring = rings[next_ring++ % ring_count];
     const bool jumps = ring.last_frame < ImGui::GetFrameCount() - 1 || Now() - Current().switched_at < 0.05;
+    if (jumps || ring.target.x != min.x || ring.target.y != min.y) ring.chosen_at = Now();
+    ring.target = min;
     const float step = jumps ? 1 : std::min(ImGui::GetIO().DeltaTime * 20, 1.0f);
     Glide(ring.min.x, min.x, step);
     Glide(ring.min.y, min.y, step);
     Glide(ring.max.x, max.x, step);
     Glide(ring.max.y, max.y, step);
     ring.last_frame = ImGui::GetFrameCount();
-    const float pulse = (std::sin((float)std::fmod(Now(), 1000) * 3.2f) * 0.5f + 0.5f) * 0.18f + 0.82f;
+    const float pulse = Pulse(Now() - ring.chosen_at);
     const auto outline = [&](float distance, float alpha) {
         const float d = Px(distance);
         Current().draw_list->AddRect({ring.min.x - d, ring.min.y - d}, {ring.max.x + d, ring.max.y + d},

@@ -49,6 +49,15 @@ static std::vector<SDL_GameController*> pads;
 static Uint64 settled_at;
 static int frames_to_settle;
 static bool gamepad_mode, mode_applied;
+static bool other_input_used; // a keyboard or a mouse; until then a gamepad that comes may be all there is
+
+// Of the mouse since it last lay still: a shaken table moves it a pixel or two.
+static struct {
+    int x = 0, y = 0; // pixels
+    Uint32 last = 0;  // milliseconds
+} way;
+static const Uint32 still_ms = 300;
+static const int least_way = 2;
 
 static bool PadHolds(SDL_GameController* pad, const ActionInputs& input) {
     if (SDL_GameControllerGetButton(pad, (SDL_GameControllerButton)input.button)) return true;
@@ -107,9 +116,23 @@ void StopInput() {
     pads.clear();
 }
 
+static void LeaveGamepadMode() {
+    gamepad_mode = false;
+    other_input_used = true;
+}
+
+static void NoteMotion(const SDL_MouseMotionEvent& event) {
+    if (event.timestamp - way.last > still_ms) way = {};
+    way = {way.x + event.xrel, way.y + event.yrel, event.timestamp};
+    if (way.x * way.x + way.y * way.y > least_way * least_way) LeaveGamepadMode();
+}
+
 bool HandleInputEvent(const SDL_Event& event) {
     switch (event.type) {
-    case SDL_CONTROLLERDEVICEADDED: OpenPad(event.cdevice.which); return true;
+    case SDL_CONTROLLERDEVICEADDED:
+        OpenPad(event.cdevice.which);
+        gamepad_mode |= !other_input_used;
+        return true;
     case SDL_CONTROLLERDEVICEREMOVED: ClosePad(event.cdevice.which); return true;
     case SDL_CONTROLLERBUTTONDOWN:
         NoteButton(event.cbutton.button);
@@ -122,13 +145,10 @@ bool HandleInputEvent(const SDL_Event& event) {
         return true;
     case SDL_KEYDOWN:
         if (!event.key.repeat) NoteKey(event.key.keysym.sym);
-        gamepad_mode = false;
+        LeaveGamepadMode();
         return true;
-    case SDL_MOUSEMOTION:
-        if (event.motion.xrel * event.motion.xrel + event.motion.yrel * event.motion.yrel > 4)
-            gamepad_mode = false;
-        return true;
-    case SDL_MOUSEBUTTONDOWN: gamepad_mode = false; return true;
+    case SDL_MOUSEMOTION: NoteMotion(event.motion); return true;
+    case SDL_MOUSEBUTTONDOWN: LeaveGamepadMode(); return true;
     case SDL_CONTROLLERBUTTONUP:
     case SDL_KEYUP:
     case SDL_MOUSEBUTTONUP:

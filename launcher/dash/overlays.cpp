@@ -91,7 +91,8 @@ static void CloseAnd(const std::function<void()>& chosen) {
 // The first two frames are those of the press that opened it.
 static void TakeKey() {
     if (modal.frames < 3) return;
-    if (ImGui::IsKeyPressed(ImGuiKey_Escape, false) || Record(NavAction::b).pressed) {
+    // Backspace goes back, too, but can be chosen.
+    if (ImGui::IsKeyPressed(ImGuiKey_Escape, false) || (GamepadMode() && Record(NavAction::b).pressed)) {
         modal = {};
         return;
     }

@@ -103,6 +103,7 @@ static void MixUiSounds(void*, Uint8* buffer, int bytes) {
     float* out = (float*)buffer;
     const int frames = bytes / 8;
     std::fill(out, out + 2 * frames, 0.0f);
+    if (std::none_of(voices, voices + voice_count, [](const Voice& voice) { return voice.sound; })) return;
     for (Voice& voice : voices)
         if (voice.sound) MixVoice(voice, out, frames);
     for (int i = 0; i < 2 * frames; i++) out[i] = std::clamp(out[i], -1.0f, 1.0f);

@@ -47,7 +47,7 @@ bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
     std::string text;
     const int ended = jobs.task.TakeResult(&text);
     if (!ended) return false;
-    const GameJobKind kind = std::exchange(jobs.kind, GameJobKind::None);
+    const GameJobKind kind = jobs.told = std::exchange(jobs.kind, GameJobKind::None);
     jobs.error = ended == Failed;
     if (ended == Failed)
         jobs.message = text.empty() ? "Something went wrong." : text;
@@ -56,13 +56,14 @@ bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
     else if (kind == GameJobKind::Install)
         jobs.message = "Installed. Your copy of " + std::string(game.title) + " is ready to play.";
     else if (kind == GameJobKind::Removal)
-        jobs.message = "Done.";
+        jobs.message = std::string(game.title) + " is removed from this PC. Your saves and backups are kept.";
     return true;
 }
 
 void CheckGameUpdates(GameJobs& jobs) {
     if (jobs.task.state == Running) return;
     jobs.message = "On Linux the games update together with the launcher.";
+    jobs.told = GameJobKind::UpdateCheck;
     jobs.error = false;
 }
 

@@ -23,19 +23,25 @@ static void ShowFolder(const std::string& path) {
     OpenFolder(path);
 }
 
+static void ChangeSaves(GameState& state, const char* status, const char* outcome, Task::Body body) {
+    if (state.backup_task.Start(status, std::move(body))) state.backup_outcome = outcome;
+}
+
 static void DrawSaves(App& app, int index, Rows& rows) {
     const GameInfo& game = Catalog()[(size_t)index];
-    Task& task = app.games[(size_t)index]->backup_task;
-    const bool free = task.state != Running;
+    GameState& state = *app.games[(size_t)index];
+    const bool free = state.backup_task.state != Running;
     rows.Header("SAVES");
     if (rows.Link("Back up saves", "Makes a zip of your saves in the backups folder.", "Back up now") && free)
-        task.Start("Backing up", [&game](Task& its) { return MakeSaveBackup(its, game); });
+        ChangeSaves(state, "Backing up", "Your saves are backed up.",
+                    [&game](Task& its) { return MakeSaveBackup(its, game); });
     for (const BackupEntry& backup : app.Backups(index)) {
         const bool chosen = rows.Link(
             "Backup from " + backup.label,
             "Puts this backup in place of your saves. Your current saves are backed up first.", "Restore");
-        const auto restore = [&task, &game, path = backup.path] {
-            task.Start("Restoring", [&game, path](Task& its) { return RestoreSaveBackup(its, game, path); });
+        const auto restore = [&state, &game, path = backup.path] {
+            ChangeSaves(state, "Restoring", "Your saves are those of the backup now.",
+                        [&game, path](Task& its) { return RestoreSaveBackup(its, game, path); });
         };
         if (chosen && free)
             dash::Confirm("Restore this backup?",
@@ -48,8 +54,9 @@ static void DrawSaves(App& app, int index, Rows& rows) {
     if (rows.Link("Open the backups folder", "Your save backups.", "")) ShowFolder(SaveBackupsDir(game));
     if (rows.Link("Delete saves", "Removes your saves. A backup is made first.", "") && free)
         dash::Confirm("Delete your saves?", "A backup is made first, so you can restore them later.",
-                      "Delete", [&task, &game] {
-                          task.Start("Deleting saves", [&game](Task& its) { return DeleteSaves(its, game); });
+                      "Delete", [&state, &game] {
+                          ChangeSaves(state, "Deleting saves", "Your saves are deleted. A backup of them is kept.",
+                                      [&game](Task& its) { return DeleteSaves(its, game); });
                       });
 }
 
@@ -86,7 +93,10 @@ static void DrawUpdates(App& app, int index, Rows& rows) {
         rows.Progress(state.jobs.task.Status(), state.jobs.task.Progress());
     else if (rows.Link("Check for updates", "Looks for a new version now and installs it.", ""))
         CheckGameUpdates(state.jobs);
-    if (!app.JobRuns(index) && !state.jobs.message.empty()) rows.Note(state.jobs.message, false);
+    const bool about_updates =
+        state.jobs.told == GameJobKind::UpdateCheck || state.jobs.told == GameJobKind::ProgramUpdate;
+    if (!app.JobRuns(index) && about_updates && !state.jobs.message.empty())
+        rows.Note(state.jobs.message, false);
     if (Hub().release_repo.empty()) return;
     if (rows.Link("Release notes", "What is new in each version, on GitHub.", ""))
         OpenUrl("https://github.com/" + Hub().release_repo + "/releases");
@@ -160,8 +170,8 @@ void DrawGameSettingsPage(App& app) {
     const std::vector<Section> sections = GameSections(app, index);
     if (visit != app.visit) {
         const auto asked = std::ranges::find(sections, app.settings_section, &Section::title);
-        state.in_rows = asked != sections.end();
-        if (state.in_rows) state.section = (int)(asked - sections.begin());
+        state.in_rows = !app.settings_section.empty();
+        if (asked != sections.end()) state.section = (int)(asked - sections.begin());
     }
     visit = app.visit;
     if (DrawSettingsPage(state, {Catalog()[(size_t)index].title, "Settings"}, sections,

@@ -5,74 +5,25 @@
 #include "dash/bars.h"
 #include "dash/overlays.h"
 #include "dash/rows.h"
+#include "dash/sounds.h"
 #include "pages/game_sources.h"
 
 #include <fmt/format.h>
-#include <memory>
-#include <mutex>
-#include <optional>
-#include <system_error>
-#include <thread>
 #include <utility>
 
 namespace cvf::hub {
 
 using namespace dash;
 
-// The file window waits for the player on a thread that nobody waits for: the launcher may close meanwhile.
-struct PickedSource {
-    std::mutex mutex;
-    bool busy = false, ready = false;
-    int game = -1;
-    std::optional<std::string> path; // nothing: there is no file window; empty: nothing was chosen
-};
-
-static const std::shared_ptr<PickedSource> picked = std::make_shared<PickedSource>();
 static ListState list;
 static double chosen_at; // seconds; when the list last offered discs
 static const double double_press = 1;
 
-static void PickSourceFile(int game) {
-    {
-        const std::lock_guard lock(picked->mutex);
-        if (picked->busy) return;
-        picked->busy = true;
-        picked->ready = false;
-        picked->game = game;
-    }
-    const GameSources& sources = SourcesOf(Catalog()[(size_t)game]);
-    const std::string title = sources.chooser_title(Catalog()[(size_t)game]);
-    const auto choose = [slot = picked, title, &files = sources.files] {
-        std::optional<std::string> path = OpenFileDialog(title, {files});
-        const std::lock_guard lock(slot->mutex);
-        slot->path = std::move(path);
-        slot->busy = false;
-        slot->ready = true;
-    };
-    try {
-        std::thread(choose).detach();
-    } catch (const std::system_error&) {
-        const std::lock_guard lock(picked->mutex);
-        picked->busy = false;
+static void ChooseSource(App& app, int index) {
+    const GameInfo& game = Catalog()[(size_t)index];
+    const GameSources& sources = SourcesOf(game);
+    if (!app.source_window.Open(index, sources.chooser_title(game), sources.files))
         ShowMessage("The file window could not be opened.", true);
-    }
-}
-
-static bool IsPicking() {
-    const std::lock_guard lock(picked->mutex);
-    return picked->busy;
-}
-
-// The answer belongs to the game it was asked for, whichever page is open now.
-static void TakePickedSource(App& app) {
-    const std::lock_guard lock(picked->mutex);
-    if (!std::exchange(picked->ready, false)) return;
-    if (!picked->path)
-        ShowMessage(
-            "This PC has no file window. Put your disc image into your Downloads folder, then search again.",
-            true);
-    else if (!picked->path->empty())
-        app.Install(picked->game, *picked->path);
 }
 
 // True when the page is left.
@@ -80,10 +31,11 @@ static bool TakeOutcome(App& app, int game) {
     GameJobs& jobs = app.games[(size_t)game]->jobs;
     if (!PollGameJob(Catalog()[(size_t)game], jobs)) return false;
     app.RefreshInstallStates();
-    if (!jobs.error && jobs.message == "Cancelled.") return false;
-    if (!jobs.message.empty()) ShowMessage(jobs.message, jobs.error);
-    if (!jobs.error) app.OpenGamePage(game);
-    return !jobs.error;
+    if (jobs.error) PlayUiSound(UiSound::Error); // the page itself says what is wrong
+    if (jobs.error || jobs.message == "Cancelled.") return false;
+    if (!jobs.message.empty()) ShowMessage(jobs.message, false);
+    app.OpenGamePage(game);
+    return true;
 }
 
 static std::string SizeText(long long bytes) {
@@ -134,10 +86,10 @@ static void DrawChoices(App& app, Rows& rows, int index) {
     rows.Note(sources.explanation(game), true);
     if (jobs.error && !jobs.message.empty()) rows.Note(jobs.message, false);
     DrawFoundCopies(app, rows, index);
-    if (IsPicking())
+    if (app.source_window.IsOpen())
         rows.Note(sources.texts.choosing, true);
     else if (rows.Link(sources.texts.choose, sources.texts.choose_help, ""))
-        PickSourceFile(index);
+        ChooseSource(app, index);
     if (!sources.searches(app) && rows.Link("Search again", sources.texts.search_help, ""))
         sources.search_again(app);
 }
@@ -147,7 +99,6 @@ void DrawInstallPage(App& app) {
     const GameInfo& game = Catalog()[(size_t)index];
     static int visit = -1;
     if (std::exchange(visit, app.visit) != app.visit) list = {};
-    TakePickedSource(app);
     if (TakeOutcome(app, index)) return;
     if (Pressed(NavAction::b)) return app.OpenGamePage(index);
 

@@ -22,12 +22,12 @@ static GameTexts DescribeInstalled(const GameInfo& game, const GameSituation& no
     const std::string version = Hub().version.empty() ? "" : "Version " + Hub().version;
     const bool package = game.kind == Xbox360Package;
     const std::string first_time =
-        dot + "Play asks for your " + (package ? "copy of the game" : "disc image") + " the first time";
+        std::string("Play asks for your ") + (package ? "copy of the game" : "disc image") + " the first time";
     const std::string and_version = version.empty() ? "" : dot + version;
     switch (now.install_state) {
     case DataMissing:
-        return {"Play", package ? "Needs your copy" : "Needs your disc", "Ready" + first_time,
-                (version.empty() ? "Ready" : version) + first_time};
+        return {"Play", package ? "Needs your copy" : "Needs your disc", first_time,
+                (version.empty() ? "" : version + dot) + first_time};
     case ReadyToPlay: {
         const std::string newer =
             now.available_version.empty() ? "" : dot + "Version " + now.available_version + " is out";

@@ -13,7 +13,8 @@
 
 namespace cvf::hub {
 
-static const Uint64 rest_interval_ms = 50, away_interval_ms = 30, input_interval_ms = 8, lively_ms = 500;
+static const Uint64 rest_interval_ms = 100, away_interval_ms = 30, behind_interval_ms = 1000, lively_ms = 500;
+static const Uint64 pad_interval_ms = 30; // at rest; what is pressed meanwhile isn't lost
 static const Uint64 farewell_ms = 500;
 static const Uint64 click_guard_ms = 250; // the click that brings the window back presses nothing
 static const int frames_to_show = 3;      // until a change of the window is surely on the screen
@@ -26,7 +27,7 @@ struct Loop {
     int owed_frames = frames_to_show;
     size_t shown = 0;       // what is on the screen
     Uint64 silent_from = 0; // while away: when the sound device closes
-    Uint64 lively_until = 0, clicks_count_from = 0, last_frame = 0;
+    Uint64 lively_until = 0, clicks_count_from = 0, last_frame = 0, last_picture = 0;
 };
 
 void StartDrawing(SDL_Window* window) {
@@ -74,6 +75,7 @@ static void HandleEvent(Loop& loop, const SDL_Event& event) {
     if (event.type == SDL_DROPFILE) {
         loop.screen.DropFile(event.drop.file);
         SDL_free(event.drop.file);
+        loop.lively_until = now + lively_ms;
     }
 }
 
@@ -119,6 +121,7 @@ static FrameSize RenderFrame(const Loop& loop) {
 
 // A picture that is on the screen already isn't drawn again.
 static void ShowFrame(Loop& loop) {
+    loop.last_picture = loop.last_frame;
     BuildFrame(loop);
     const size_t fingerprint = Fingerprint(*ImGui::GetDrawData());
     if (loop.owed_frames == 0 && fingerprint && fingerprint == loop.shown) return;
@@ -151,13 +154,16 @@ static Uint64 MovingInterval(SDL_Window* window) {
     return (Uint64)(850 / std::clamp(mode.refresh_rate ? mode.refresh_rate : 60, 30, 360));
 }
 
-// A game closes pads and sound here, so that they are its own; the sound of its start may end.
+static bool HasFocus(const Loop& loop) { return SDL_GetWindowFlags(loop.window) & SDL_WINDOW_INPUT_FOCUS; }
+
+// A game has the player until he comes back here, also while it goes on. Pads and sound are closed meanwhile,
+// so that they are its own; the sound of its start may end.
 static void FollowAttention(Loop& loop) {
     if (loop.away && loop.silent_from && SDL_GetTicks64() > loop.silent_from) {
         ShutdownUiSounds();
         loop.silent_from = 0;
     }
-    if (loop.screen.IsAway() == loop.away) return;
+    if ((loop.screen.IsAway() && !HasFocus(loop)) == loop.away) return;
     loop.away = !loop.away;
     if (loop.away) {
         dash::StopInput();
@@ -170,12 +176,18 @@ static void FollowAttention(Loop& loop) {
     loop.owed_frames = frames_to_show;
 }
 
-static bool HasFocus(const Loop& loop) { return SDL_GetWindowFlags(loop.window) & SDL_WINDOW_INPUT_FOCUS; }
-
-// Without focus, what moves may come to its rest.
+// Behind a game the picture only has to be right when somebody sees it.
 static bool ShouldDraw(const Loop& loop) {
-    if (loop.away || SDL_GetWindowFlags(loop.window) & SDL_WINDOW_MINIMIZED) return false;
-    return HasFocus(loop) || loop.owed_frames > 0 || dash::IsMoving();
+    if (SDL_GetWindowFlags(loop.window) & SDL_WINDOW_MINIMIZED) return false;
+    return !loop.away || loop.owed_frames > 0 || SDL_GetTicks64() >= loop.last_picture + behind_interval_ms;
+}
+
+// SDL would look a thousand times a second at a pad that may be pressed.
+static void SleepUntilInput(Uint64 longest_ms) {
+    if (SDL_NumJoysticks() > 0)
+        SDL_Delay((Uint32)std::min(longest_ms, pad_interval_ms));
+    else
+        SDL_WaitEventTimeout(nullptr, (int)longest_ms);
 }
 
 // Sleeps until the next frame is due; what the player does brings it forward.
@@ -185,12 +197,12 @@ static void WaitForFrame(Loop& loop, bool drawing) {
         SDL_Event event;
         while (SDL_PollEvent(&event)) HandleEvent(loop, event);
         const Uint64 now = SDL_GetTicks64();
-        const bool lively = HasFocus(loop) && (now < loop.lively_until || dash::IsMoving());
+        const bool lively = now < loop.lively_until || (HasFocus(loop) && dash::IsMoving());
         const Uint64 due = loop.last_frame + (!drawing ? away_interval_ms
                                               : lively ? moving
                                                        : rest_interval_ms);
         if (loop.quit || now >= due) return;
-        SDL_Delay((Uint32)std::min(due - now, drawing ? input_interval_ms : away_interval_ms));
+        SleepUntilInput(due - now);
     }
 }
 
@@ -200,15 +212,13 @@ int RunLoop(SDL_Window* window, Screen& screen, const ScreenshotChoice& screensh
     dash::StartInput();
     while (!loop.quit) {
         FollowAttention(loop);
-        const bool drawing = ShouldDraw(loop);
-        WaitForFrame(loop, drawing);
+        WaitForFrame(loop, ShouldDraw(loop));
         loop.last_frame = SDL_GetTicks64();
         if (loop.quit) break;
-        if (!drawing) {
-            if (!screen.Poll()) loop.quit = true;
-            continue;
-        }
-        ShowFrame(loop);
+        if (ShouldDraw(loop)) // asked again: a minimised window has no size to draw in
+            ShowFrame(loop);
+        else if (!screen.Poll())
+            loop.quit = true;
     }
     dash::StopInput();
     return 0;

@@ -1,5 +1,5 @@
 // The frame loop. It draws as often as there is something to see: at the display's rate while something
-// moves, less often at rest, and not at all while the player looks at another window.
+// moves, less often at rest, hardly ever behind a game, and not at all while the window is minimised.
 #pragma once
 
 #include "dash/input.h"
@@ -17,7 +17,7 @@ class Screen {
     virtual ~Screen() = default;
     virtual bool Frame() = 0;                     // between ImGui's NewFrame and Render
     virtual bool Poll() = 0;                      // in place of a frame while nothing is drawn
-    virtual bool IsAway() const { return false; } // a game has the player, the pads and the sound
+    virtual bool IsAway() const { return false; } // a game runs: who looks at it leaves it pads and sound
     virtual void DropFile(const std::string&) {}
     virtual bool Close() { return true; } // the player closes the window; false: he is asked first
 };

@@ -32,12 +32,12 @@ TEST(GameTexts, FollowInstallStateAndJob) {
         now.available_version = available;
         return now;
     };
-    const std::string first = "  ·  Play asks for your disc image the first time";
+    const std::string first = "Play asks for your disc image the first time";
     const Case cases[] = {
         {state(ProgramMissing, false),
          {"Download", "Not installed", "Not on this PC yet",
           "Not on this PC yet. Download gets the newest version."}},
-        {state(DataMissing, false), {"Play", "Needs your disc", "Ready" + first, "Version 1.0.0" + first}},
+        {state(DataMissing, false), {"Play", "Needs your disc", first, "Version 1.0.0  ·  " + first}},
         {state(ReadyToPlay, false),
          {"Play", "", "Ready to play  ·  Version 1.0.0", "Installed  ·  Version 1.0.0"}},
         {state(ReadyToPlay, false, "", "1.1.0"),

@@ -14,6 +14,9 @@
 using namespace cvf::hub;
 namespace fs = std::filesystem;
 
+static const char* const removed =
+    "Pindle Dashmire is removed from this PC. Your saves and backups are kept.";
+
 static std::string Remove(GameJobs& jobs) {
     const GameInfo& game = Catalog().at(0);
     StartRemoval(game, jobs);
@@ -45,7 +48,7 @@ TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
         EXPECT_TRUE(jobs.error);
         EXPECT_NE(ReadInstalledDisc(game).variant, nullptr);
     }
-    EXPECT_EQ(Remove(jobs), "Done.");
+    EXPECT_EQ(Remove(jobs), removed);
     EXPECT_FALSE(jobs.error);
     for (const std::string& save : saves) EXPECT_EQ(home.read(save), "kept") << save;
     EXPECT_EQ(home.read("elsewhere/file"), "kept");
@@ -53,5 +56,5 @@ TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
     for (const auto& entry : fs::recursive_directory_iterator(home.path / folder))
         files += entry.is_regular_file();
     EXPECT_EQ(files, 1);
-    EXPECT_EQ(Remove(jobs), "Done."); // again
+    EXPECT_EQ(Remove(jobs), removed); // again
 }

@@ -1,6 +1,6 @@
 // The sister of tests/host_rig for the launcher, whose SDL is the older one. It reads the same script, also
 // lines that are added while the launcher runs: those with an old time happen at once.
-//   LAUNCHER_RIG_SCRIPT=FILE  0 pads 1 | 500 button 0 6 1 | 500 axis 0 0 32767 | 900 quit
+//   LAUNCHER_RIG_SCRIPT=FILE  0 pads 1 | 500 button 0 6 1 | 500 axis 0 0 32767 | 700 drop FILE | 900 quit
 //   LAUNCHER_RIG_FILES=FILE   gets a line for each file that the launcher opens
 //   LAUNCHER_RIG_FOR_GAMES=LIB  what the programs that the launcher starts get preloaded in its place
 #include <SDL.h>
@@ -39,7 +39,16 @@ static void attach_pads(int count) {
     }
 }
 
-static void run_step(const char* what, const int* value) {
+static void drop_file(const char* line) {
+    SDL_Event drop = {};
+    drop.type = SDL_DROPFILE;
+    drop.drop.file = SDL_strdup(strstr(line, "drop ") + 5);
+    drop.drop.file[strcspn(drop.drop.file, "\n")] = 0;
+    SDL_PushEvent(&drop);
+}
+
+static void run_step(const char* line, const char* what, const int* value) {
+    if (!strcmp(what, "drop")) drop_file(line);
     if (!strcmp(what, "pads")) attach_pads(value[0]);
     if (!strcmp(what, "button"))
         SDL_JoystickSetVirtualButton(pads[(size_t)value[0]], value[1], value[2] != 0);
@@ -55,7 +64,7 @@ static void run_due_steps() {
     const char* path = getenv("LAUNCHER_RIG_SCRIPT");
     if (!script && path) script = fopen(path, "r");
     if (!script) return;
-    char line[100], what[8];
+    char line[1000], what[8];
     for (;;) {
         const long start = ftell(script);
         clearerr(script);
@@ -68,7 +77,7 @@ static void run_due_steps() {
             fseek(script, start, SEEK_SET);
             return;
         }
-        if (read >= 2) run_step(what, values);
+        if (read >= 2) run_step(line, what, values);
         SDL_JoystickUpdate(); // so that short presses are events too
     }
 }

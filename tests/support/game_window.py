@@ -40,9 +40,9 @@ class Display:
         self.server.terminate()
         self.server.wait()
 
-    def grab(self, path=None):
+    def grab(self, path=None, pointer=False):
         """The screen as RGB bytes, and as a picture in `path`."""
-        grab = ["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0", "-video_size", self.size, "-i",
+        grab = ["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", str(int(pointer)), "-video_size", self.size, "-i",
                 self.name, "-frames:v", "1"]
         picture = [path, "-frames:v", "1"] if path else []
         return subprocess.run([*grab, *picture, "-f", "rawvideo", "-pix_fmt", "rgb24", "-"], check=True,

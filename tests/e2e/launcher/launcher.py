@@ -1,6 +1,7 @@
 """launcher.py LAUNCHER LAUNCHER_RIG GAME_RIG SAMPLE OUT: with an empty home folder and by gamepad alone: home page, game page,
-the disc found and installed, Play, the race in its own window, Back and Start held, game page again. A picture of each stays
-in OUT."""
+the disc found and installed, Play, the race in its own window, Back and Start held, game page again. In between the mouse is
+used, and the launcher is looked at while the race goes on. Then a disc is dropped on a launcher that has no focus. A picture of
+each stays in OUT."""
 import pathlib
 import shutil
 import subprocess
@@ -25,13 +26,13 @@ def differ(one, other):
 
 
 class Launcher:
-    def __init__(self, desktop, **variables):
+    def __init__(self, desktop, *words, **variables):
         self.desktop, self.pad, self.files = desktop, Pad(out / "pad.script"), out / "files.txt"
         environment = {name: value for name, value in desktop.environment.items() if name not in ("XDG_DATA_HOME", "USER")}
         environment |= self.pad.environment(rig) | {
             "HOME": str(home), "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy",
             "LAUNCHER_RIG_FILES": str(self.files), "LAUNCHER_RIG_FOR_GAMES": str(game_rig)} | variables
-        self.process = desktop.start([program, "--offline"], env=environment)
+        self.process = desktop.start([program, "--offline", *words], env=environment)
         self.window = desktop.find_window("Dudivaredu")
         wait_until(self.has_focus, "the launcher's focus")
         self.wait_for_rest()
@@ -66,6 +67,24 @@ class Launcher:
         self.press("left", "1_home")
 
 
+    def points(self):
+        """Whether the mouse pointer is seen."""
+        with_pointer, without = (self.desktop.server.grab(pointer=pointer) for pointer in (True, False))
+        return sum(abs(a - b) > 40 for a, b in zip(with_pointer, without)) > 100
+
+
+def move_the_mouse_slowly(launcher):
+    if launcher.points():
+        fail("the mouse pointer lies over the page though a gamepad is used")
+
+    def move_and_look():
+        for _ in range(10):
+            launcher.desktop.xdotool("mousemove_relative", "1", "0")
+            time.sleep(0.02)
+        return launcher.points()
+    wait_until(move_and_look, "the mouse pointer", 20)
+
+
 def games():
     """The processes of the game program."""
     found = subprocess.run(["pgrep", "-f", f"^{game}/"], capture_output=True, text=True).stdout.split()
@@ -91,10 +110,54 @@ def install_the_disc(launcher):
     launcher.desktop.picture("4_installed.png")
 
 
+def tells_something(now, before):
+    """Whether a box of text lies below the top of the page."""
+    rows = slice(66 * 1280 * 3, 100 * 1280 * 3)
+    return sum(abs(a - b) > 12 for a, b in zip(now[rows], before[rows])) > 5000
+
+
+def look_at_the_launcher(desktop, launcher):
+    """While the race goes on."""
+    race = desktop.xdotool("getactivewindow")[0]
+    desktop.xdotool("windowactivate", "--sync", launcher.window)
+    wait_until(launcher.has_focus, "the launcher beside the race")
+    launcher.wait_for_rest()
+    desktop.picture("7_beside_the_race.png")
+    before = desktop.server.grab()
+    desktop.xdotool("key", "Return")  # the main button
+    wait_until(lambda: tells_something(desktop.server.grab(), before), "a message")
+    desktop.picture("8_already_running.png")
+    if len(games()) != 1:
+        fail("the game isn't running once")
+    desktop.xdotool("windowactivate", "--sync", race)
+    wait_until(lambda: desktop.xdotool("getactivewindow") == [race], "the race again")
+
+
+def drop_a_disc(desktop):
+    """While another window has the focus."""
+    shutil.rmtree(home)
+    launcher = Launcher(desktop, "--view", "install:0")
+    desktop.start(["ffplay", "-loglevel", "error", "-f", "lavfi", "-i", "color=blue:size=200x100", "-window_title", "Other"],
+                  env=desktop.environment | {"SDL_AUDIODRIVER": "dummy"})
+    desktop.xdotool("windowactivate", "--sync", desktop.find_window("Other"))
+    wait_until(lambda: not launcher.has_focus(), "another window")
+    launcher.wait_for_rest()
+    before = desktop.server.grab()
+    with open(launcher.pad.script, "a") as script:
+        script.write(f"0 drop {sample / 'sample.cue'}\n")
+    wait_until((game / "usa/files.txt").exists, "the installed game")
+    launcher.wait_for_rest(before)
+    desktop.picture("10_dropped.png")
+    if launcher.has_focus():
+        fail("the launcher takes the focus")
+
+
 def to_the_race_and_back(desktop):
     hands = Pad(out / "game.script")
     launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
+    desktop.picture("0_first.png")
     install_the_disc(launcher)
+    move_the_mouse_slowly(launcher)
     launcher.press("a", "5_note")
     launcher.pad.press("a")
     wait_until(games, "the game")
@@ -106,13 +169,14 @@ def to_the_race_and_back(desktop):
     print(f"the launcher behind the game uses {behind:.2f} s of 5")
     if behind > 0.25:
         fail("the launcher takes time from the game")
+    look_at_the_launcher(desktop, launcher)
     launcher.pad.set("start", True)  # still held when the launcher is back
     hands.set("back", True)
     hands.set("start", True)
     wait_until(lambda: not games(), "the end of the game")
     wait_until(launcher.has_focus, "the launcher's return")
     launcher.wait_for_rest()
-    desktop.picture("7_game_page_again.png")
+    desktop.picture("9_game_page_again.png")
     launcher.pad.set("start", False)
     time.sleep(1)
     if games():
@@ -128,3 +192,4 @@ for file in sample.glob("sample.*"):
     shutil.copy(file, home / "Downloads")
 with Desktop(out, 1280, 720) as desktop:
     to_the_race_and_back(desktop)
+    drop_a_disc(desktop)
