@@ -37,8 +37,8 @@ struct GameState {
     InstalledDisc disc;
     GameJobs jobs;
     std::vector<BackupEntry> backups;
-    int64_t backups_until = 0; // seconds; then they are listed again
-    Task backup_task;          // whatever changes saves
+    int64_t backups_until = 0;  // seconds; then they are listed again
+    Task backup_task;           // whatever changes saves
     std::string backup_outcome; // for the player, when it succeeds
 };
 

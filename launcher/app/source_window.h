@@ -18,8 +18,9 @@ struct ChosenSource {
 class SourceWindow {
   public:
     SourceWindow();
-    bool Open(int game, const std::string& title, const FileFilter& files); // false when it can't; one at a time
-    bool IsOpen() const; // until its answer was taken
+    bool Open(int game, const std::string& title,
+              const FileFilter& files); // false when it can't; one at a time
+    bool IsOpen() const;                // until its answer was taken
     std::optional<ChosenSource> TakeAnswer();
 
   private:

@@ -6,8 +6,8 @@
 
 namespace cvf::hub {
 
-// Of an X server, the one program that decides about windows below its root. Other kinds of desktop have theirs
-// built in.
+// Of an X server, the one program that decides about windows below its root. Other kinds of desktop have
+// theirs built in.
 bool HasWindowManager(SDL_Window* window) {
     SDL_SysWMinfo info;
     SDL_VERSION(&info.version);

@@ -1,4 +1,5 @@
-// An arcade cabinet runs the launcher on a bare X server, where nobody hands the keyboard from window to window.
+// An arcade cabinet runs the launcher on a bare X server, where nobody hands the keyboard from window to
+// window.
 #pragma once
 
 struct SDL_Window;

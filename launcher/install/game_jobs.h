@@ -12,7 +12,7 @@ enum class GameJobKind : int32_t { None, Download, UpdateCheck, Install, Program
 
 struct GameJobs {
     GameJobKind kind = GameJobKind::None;
-    std::string message; // for the player, about the last job
+    std::string message;                  // for the player, about the last job
     GameJobKind told = GameJobKind::None; // that job's kind
     bool error = false;
     std::string available_version; // found by an update check

@@ -55,7 +55,8 @@ static void DrawSaves(App& app, int index, Rows& rows) {
     if (rows.Link("Delete saves", "Removes your saves. A backup is made first.", "") && free)
         dash::Confirm("Delete your saves?", "A backup is made first, so you can restore them later.",
                       "Delete", [&state, &game] {
-                          ChangeSaves(state, "Deleting saves", "Your saves are deleted. A backup of them is kept.",
+                          ChangeSaves(state, "Deleting saves",
+                                      "Your saves are deleted. A backup of them is kept.",
                                       [&game](Task& its) { return DeleteSaves(its, game); });
                       });
 }

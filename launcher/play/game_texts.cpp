@@ -21,8 +21,8 @@ static GameTexts DescribeJob(const GameSituation& now) {
 static GameTexts DescribeInstalled(const GameInfo& game, const GameSituation& now) {
     const std::string version = Hub().version.empty() ? "" : "Version " + Hub().version;
     const bool package = game.kind == Xbox360Package;
-    const std::string first_time =
-        std::string("Play asks for your ") + (package ? "copy of the game" : "disc image") + " the first time";
+    const std::string first_time = std::string("Play asks for your ") +
+                                   (package ? "copy of the game" : "disc image") + " the first time";
     const std::string and_version = version.empty() ? "" : dot + version;
     switch (now.install_state) {
     case DataMissing:

@@ -88,7 +88,8 @@ static std::string BackupLabel(const std::string& stem, bool seconds) {
     if (std::sscanf(stem.substr(line - 10, 10).c_str(), "%d-%d-%d", &year, &month, &day) != 3) return stem;
     if (month < 1 || month > 12) return stem;
     return fmt::format("{} {} {}  {}:{}{}", day, months[month - 1], year, stem.substr(line + 1, 2),
-                       stem.substr(line + 4, 2), seconds && stem.size() > line + 7 ? ":" + stem.substr(line + 7, 2) : "");
+                       stem.substr(line + 4, 2),
+                       seconds && stem.size() > line + 7 ? ":" + stem.substr(line + 7, 2) : "");
 }
 
 // Seconds only tell backups of one minute apart.

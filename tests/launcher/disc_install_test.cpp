@@ -226,11 +226,12 @@ TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
     setenv("HOME", home.path.c_str(), 1);
     unsetenv("USER");
     unsetenv("XDG_CONFIG_HOME");
-    home.write(".config/user-dirs.dirs", "# written by the desktop\nXDG_DESKTOP_DIR=\"$HOME/Desktop\"\n"
-                                         "XDG_VIDEOS_DIR=\"$HOME/\"\nXDG_DOWNLOAD_DIR=\"$HOME/Téléchargements\"\n");
+    home.write(".config/user-dirs.dirs",
+               "# written by the desktop\nXDG_DESKTOP_DIR=\"$HOME/Desktop\"\n"
+               "XDG_VIDEOS_DIR=\"$HOME/\"\nXDG_DOWNLOAD_DIR=\"$HOME/Téléchargements\"\n");
     const std::string sheet = Line("game.bin") + data_lines;
-    for (const char* folder : {"Téléchargements/a/b", "Downloads", "Downloads/a/b/c", "Downloads/a/b/c/d", "Downloads/.hidden",
-                               "Downloads/Program Files (x86)", "a", "a/b"}) {
+    for (const char* folder : {"Téléchargements/a/b", "Downloads", "Downloads/a/b/c", "Downloads/a/b/c/d",
+                               "Downloads/.hidden", "Downloads/Program Files (x86)", "a", "a/b"}) {
         home.write(std::string(folder) + "/g.cue", sheet);
         home.write(std::string(folder) + "/game.bin", usa);
     }

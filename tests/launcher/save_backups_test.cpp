@@ -123,9 +123,9 @@ TEST_F(SaveBackups, ThatAreDamagedOrLeadOutChangeNothing) {
 TEST_F(SaveBackups, AreListedByTheirTime) {
     const std::string folder = "pindle_dashmire/save-backups/" + std::string(game->id) + "/";
     EXPECT_TRUE(ListSaveBackups(*game).empty());
-    for (const char* name :
-         {"a_2024-05-06_12-30-45.zip", "a_2024-13-06_12-30-45.zip", "a_2023-12-31_09-05-00.zip", "Mine.zip",
-          "a_2023-12-31_09-05-07.zip", "a_2023-12-31_09-05.zip", "a_2024-05-06_12.zip", "x.ZIP", "a_abc.part"})
+    for (const char* name : {"a_2024-05-06_12-30-45.zip", "a_2024-13-06_12-30-45.zip",
+                             "a_2023-12-31_09-05-00.zip", "Mine.zip", "a_2023-12-31_09-05-07.zip",
+                             "a_2023-12-31_09-05.zip", "a_2024-05-06_12.zip", "x.ZIP", "a_abc.part"})
         home.write(folder + name, "12345");
     std::string labels;
     for (const BackupEntry& each : ListSaveBackups(*game)) {
