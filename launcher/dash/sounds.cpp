@@ -56,7 +56,7 @@ static std::vector<float> sounds[sound_count];
 static Voice voices[voice_count]; // under the device's lock
 static std::atomic<SDL_AudioDeviceID> device = 0;
 static std::atomic<bool> enabled = true;
-static std::thread opener;
+static std::jthread opener;
 
 static void AddTone(const Tone& tone) {
     std::vector<float>& sound = sounds[(int)tone.sound];
@@ -129,7 +129,7 @@ static void OpenDevice() {
 void InitUiSounds() {
     ShutdownUiSounds();
     try {
-        opener = std::thread(OpenDevice);
+        opener = std::jthread(OpenDevice);
     } catch (const std::system_error&) {
         // The launcher goes on in silence.
     }

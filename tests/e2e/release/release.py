@@ -112,7 +112,7 @@ with Desktop(out, 1280, 720) as desktop:
     older = start(desktop, server)
     wait_until(lambda: server.broken, "a download that breaks off")
     close_window(desktop)
-    if older.wait(60) or digest(image) == digest(published / name):
+    if older.wait(60) or image.read_bytes() == (published / name).read_bytes():
         fail("half of a download counts")
     older = start(desktop, server)
     wait_until(lambda: running("1.0.0"), "the older launcher")
