@@ -196,6 +196,13 @@ void bios_call_hook_clear() {
     bios_call_hook_fn = nullptr;
 }
 
+BiosTierPlan bios_tier_plan(u32 native_calls, u32 keep_intro, u32 fast_boot, u32 has_deliver_event,
+                            u32 has_shell_entry, u32 has_game) {
+    const bool skip = has_game && ((native_calls && !keep_intro) || fast_boot);
+    return {native_calls && has_deliver_event, skip && has_shell_entry, native_calls && !has_deliver_event,
+            skip && !has_shell_entry};
+}
+
 int bios_call_hook_configure(int fallback_wanted, int skip_wanted) {
     event_fallback_on = fallback_wanted && psx_bios_image.info.deliver_event_return;
     boot_skip_on = skip_wanted && psx_bios_image.info.shell_entry;

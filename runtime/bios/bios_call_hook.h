@@ -21,6 +21,12 @@ typedef struct BiosCallRecord {
 } BiosCallRecord;
 
 int bios_call_hook(CpuContext* ctx, u32 physical);
+typedef struct BiosTierPlan {
+    u32 calls_native, shell_skipped;         // what will be
+    u32 calls_unavailable, skip_unavailable; // what was asked for, and the image lacks the place for it
+} BiosTierPlan;
+BiosTierPlan bios_tier_plan(u32 native_calls, u32 keep_intro, u32 fast_boot, u32 has_deliver_event,
+                            u32 has_shell_entry, u32 has_game);
 int bios_call_hook_configure(int fallback_wanted, int skip_wanted);
 void bios_call_hook_clear(void); // part of every activation
 const char* bios_tier_name(void);

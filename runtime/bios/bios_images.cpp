@@ -113,9 +113,7 @@ std::string bios_accepted_list_text() {
     };
     for (const GeneratedBiosModule* backend : bios_backends())
         if (!backend->info->shipped) add(backend->info->name, backend->info->rom_size, "");
-    OverlayToolchain toolchain;
-    if (!executable_folder.empty() && bios_backend_find_shipped() &&
-        find_overlay_toolchain(executable_folder, &toolchain))
+    if (bios_toolchain_ready(executable_folder))
         for (const BiosProfile& profile : bios_profiles)
             if (text.find(profile.name) == std::string::npos)
                 add(profile.name, profile.size, ", built on first use");

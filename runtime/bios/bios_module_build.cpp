@@ -113,6 +113,11 @@ bool find_overlay_toolchain(const fs::path& program_folder, OverlayToolchain* ou
     return out->use_gcc || !out->tcc.empty();
 }
 
+bool bios_toolchain_ready(const fs::path& program_folder) {
+    OverlayToolchain toolchain;
+    return bios_backend_find_shipped() && find_overlay_toolchain(program_folder, &toolchain);
+}
+
 // The builder.
 
 std::string shell_quoted(const std::string& text) {

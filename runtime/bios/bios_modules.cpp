@@ -34,6 +34,10 @@ const GeneratedBiosModule* bios_backend_find_shipped() {
     return found == known.end() ? nullptr : *found;
 }
 
+bool bios_backend_any_user_image() {
+    return std::ranges::any_of(bios_backends(), [](auto* backend) { return !backend->info->shipped; });
+}
+
 int psx_bios_backend_activate(const GeneratedBiosModule* backend) {
     if (!backend || !backend->info) return 0;
     current_bios_backend = backend;
@@ -61,10 +65,7 @@ bool activate_bios(const BiosSelection& selection) {
         return psx_bios_backend_activate(known);
 
     const BiosProfile* profile = find_bios_profile(crc, size);
-    OverlayToolchain toolchain;
-    if (executable_folder.empty() || !bios_backend_find_shipped() || !profile ||
-        !find_overlay_toolchain(executable_folder, &toolchain))
-        return refuse(size, crc);
+    if (!profile || !bios_toolchain_ready(executable_folder)) return refuse(size, crc);
 
     if (!bios_module_cached(selection.path, executable_folder))
         show_message_string(

@@ -36,4 +36,5 @@ bool activate_bios(const BiosSelection& selection);
 
 std::span<const GeneratedBiosModule* const> bios_backends(); // registered ones, the linked ones first
 const GeneratedBiosModule* bios_backend_find_shipped();
+bool bios_backend_any_user_image(); // one is compiled in that the player must bring
 #endif

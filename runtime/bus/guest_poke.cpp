@@ -5,8 +5,34 @@
 #include "bus/memory_bus.h"
 #include "gpu/gpu.h"
 #include <algorithm>
+#include <bitset>
+#include <memory>
+#include <new>
+#include <vector>
 
 u64 guest_poke_refusals[6];
+
+// Pages of the enhancement memory, the first arena's first.
+static constexpr u32 PAGE = sizeof PokedPage::before, FIRST_PAGES = ENHANCEMENT_BYTES_1 / PAGE;
+static std::vector<std::unique_ptr<PokedPage>> journal;
+static std::bitset<FIRST_PAGES + ENHANCEMENT_BYTES_2 / PAGE> in_journal;
+
+const PokedPage* guest_poke_journal(u32 index) {
+    return index < journal.size() ? journal[index].get() : nullptr;
+}
+
+// False: there is no memory left for it.
+static bool remember_page(const u8* page, u32 number) {
+    if (in_journal[number]) return true;
+    try {
+        journal.push_back(std::make_unique<PokedPage>());
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    journal.back()->number = number;
+    std::copy_n(page, PAGE, journal.back()->before);
+    return in_journal[number] = true;
+}
 
 enum : int {
     POKE_DONE = -1,
@@ -61,18 +87,23 @@ int guest_poke_bytes(const PokeContext* poke, u32 address, u32 value, u32 count)
     return POKE_DONE;
 }
 
+static int poke_arena(u8* memory, u32 used, u32 offset, u32 value, u32 count) {
+    const u32 last = std::min(offset + count, used) - 1;
+    const u32 first_number = memory == enhancement_memory_1 ? 0 : FIRST_PAGES;
+    for (u32 page = offset / PAGE; page <= last / PAGE; page++)
+        if (!remember_page(memory + page * PAGE, first_number + page)) return 0;
+    poke_memory(memory, used, offset, value, count);
+    return 1;
+}
+
 int guest_poke(u32 address, u32 value, u32 size) {
     const int isolated =
         (sr_word_get() & SR_ISOLATE_CACHE) && dma_active_depth == 0 && isolation_bypass_depth == 0;
     const u32 physical = address & 0x1FFFFFFF;
-    if (address < 0xC0000000 && physical - 0x800000 < enhancement_memory_len2) {
-        poke_memory(enhancement_memory_2, enhancement_memory_len2, physical - 0x800000, value, size);
-        return 1;
-    }
-    if (address < 0xC0000000 && physical - 0x1F000000 < enhancement_memory_len1) {
-        poke_memory(enhancement_memory_1, enhancement_memory_len1, physical - 0x1F000000, value, size);
-        return 1;
-    }
+    if (address < 0xC0000000 && physical - 0x800000 < enhancement_memory_len2)
+        return poke_arena(enhancement_memory_2, enhancement_memory_len2, physical - 0x800000, value, size);
+    if (address < 0xC0000000 && physical - 0x1F000000 < enhancement_memory_len1)
+        return poke_arena(enhancement_memory_1, enhancement_memory_len1, physical - 0x1F000000, value, size);
     const PokeContext poke = {guest_ram,        guest_ram_size, scratchpad,
                               SCRATCHPAD_BYTES, (u32)isolated,  io_write_sized};
     const int refusal = guest_poke_bytes(&poke, address, value, size);

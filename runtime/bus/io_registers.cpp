@@ -71,8 +71,10 @@ static u32 read_link_port(u32 address, u32 width) {
 
 static TraceRing<IMaskLogEntry, 4096> i_mask_log;
 static u64 irq7_enabled_count, irq7_disabled_count;
+static u64 vblanks_acknowledged;
 
 static void write_i_stat(u32 keep) {
+    vblanks_acknowledged += i_stat & ~keep & 1u << IRQ_VBLANK;
     i_stat &= keep | ~INTERRUPT_LINES;
     sync_cause_ip2();
 }
@@ -87,6 +89,7 @@ static void write_i_mask(u32 value, u32 width) {
                          enabled, disabled, exception_state};
     irq7_enabled_count += enabled;
     irq7_disabled_count += disabled;
+    if (enabled | disabled) event_ring_append(enabled ? EVENT_IRQ_GATE : EVENT_ISTAT_RAISE, IRQ_SIO0, i_mask);
     sync_cause_ip2();
 }
 
@@ -97,6 +100,7 @@ const IMaskLogEntry* i_mask_log_get(u32* next_index, u64* total) {
 }
 u64 i_mask_irq7_enabled_count() { return irq7_enabled_count; }
 u64 i_mask_irq7_disabled_count() { return irq7_disabled_count; }
+u64 vblank_acknowledge_count() { return vblanks_acknowledged; }
 
 static u32 read_interrupts(u32 address, u32 width) {
     if (address & 8) return unmapped_read(address, width);

@@ -75,6 +75,12 @@ typedef struct PokeContext {
 int guest_poke_bytes(const PokeContext* poke, u32 address, u32 value, u32 count);
 int guest_poke(u32 address, u32 value, u32 size); // 1 = written
 extern u64 guest_poke_refusals[6];
+// Pages of the enhancement memory as they were before the first poke into each; null past the end.
+typedef struct PokedPage {
+    u32 number; // the second arena's begin with 256
+    u8 before[4096];
+} PokedPage;
+const PokedPage* guest_poke_journal(u32 index);
 
 // The newest 4096 writes of I_MASK.
 typedef struct IMaskLogEntry {
@@ -87,5 +93,6 @@ typedef struct IMaskLogEntry {
 const IMaskLogEntry* i_mask_log_get(u32* next_index, u64* total);
 u64 i_mask_irq7_enabled_count(void);
 u64 i_mask_irq7_disabled_count(void);
+u64 vblank_acknowledge_count(void);
 
 C_LINKAGE_END

@@ -19,7 +19,7 @@ struct RecompilerPatch {
     std::string note;
 };
 
-struct GameConfig {
+struct GameConfig : UnusedGameKeys {
     std::filesystem::path config_path;
     std::filesystem::path project_root; // base of every relative path in the file
 
@@ -31,12 +31,10 @@ struct GameConfig {
     u32 load_address = 0;
     u32 entry_pc = 0;
     u32 text_size = 0;
-    u32 stack_base = 0;
     std::vector<std::filesystem::path> discs;
     std::vector<std::string> disc_serials;
     bool has_disc_crc = false;
     u32 disc_crc = 0;
-    std::string disc_sha1;
 
     bool require_cue = false;
     i32 required_tracks = 0;
@@ -46,17 +44,12 @@ struct GameConfig {
     std::vector<std::string> required_disc_fps; // one per disc
     std::string local_viewport;
     std::string local_viewport_aspect;
-    std::string local_viewport_renderer;
     u32 local_viewport_state_addr = 0;
     std::vector<u32> local_viewport_state_values;
 
     std::filesystem::path seeds;
-    std::filesystem::path bios_thunks;
-    std::filesystem::path bios_config;
-    std::filesystem::path out_dir;
     bool strict = true;
     std::string discovery = "whole-image"; // or "reachable"
-    std::string out_stem;
     std::vector<RecompilerPatch> patches;
 
     RuntimeConfig runtime;
@@ -67,20 +60,8 @@ struct GameConfig {
     bool auto_ui_squash = false;
     u8 auto_ui_anchor = 0; // 0 edges, 1 in place
 
-    std::vector<u32> data_shard_funcs;
     std::vector<u32> mod_function_entry_funcs;
     std::vector<u32> mod_instruction_sites;
-    std::vector<u32> hot_funcs;
-    bool load_charge_batch = false;
-    std::vector<u32> load_charge_batch_funcs;
-    u32 vsync_query_func = 0;
-    u32 vsync_query_counter_addr = 0;
-    u32 vsync_query_gpustat_ptr_addr = 0;
-    u32 vsync_query_timer1_ptr_addr = 0;
-    u32 vsync_query_timer1_cache_addr = 0;
-    std::vector<u32> event_horizon_sites;
-    std::vector<u32> event_horizon_extra_sites;
-    bool event_horizon_any = false;
 
     // Instructions that cull, clip or bound against the edges of the 4:3 screen, one list a kind.
     std::vector<u32> bias_sites;
@@ -108,7 +89,6 @@ struct GameConfig {
     std::vector<u32> screen_w_imms = {320, 321};
     std::vector<u32> screen_h_imms = {224, 241};
     std::vector<u32> backdrop_x_sites;
-    std::vector<u32> backdrop_unsquash_funcs;
     std::vector<u32> dome_call_sites;
     bool auto_screen_x = false;
     bool auto_backdrop = false;
@@ -123,16 +103,12 @@ struct GameConfig {
     u32 nw_left_hud_packet_hi = 0;
     bool nw_backdrop = false;
     bool clear_reveal = false;
-    bool nw_flat_backdrop = false;
     bool nw_phase_backdrop = false;
     bool nw_textured_edges = false;
     i32 nw_textured_edge_scale = 0; // percent, 0 = none
     bool nw_full_mirror = false;
     std::vector<SignedXBoundDecl> signed_x_bounds;
-    bool offer = true;
     bool offer_vulkan = false;
-    bool adaptive_view = false;
-    bool offer_ultrawide = false;
     Bg2dDecl bg2d;
     std::vector<u32> bgez_sites;
     std::vector<u32> clip_edge_x_load_sites;

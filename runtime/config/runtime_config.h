@@ -2,16 +2,11 @@
 // [controller] of game.toml. A has_ flag tells a given value from its default.
 #pragma once
 
-#include "base/types.h"
+#include "config/unused_keys.h"
 
 #include <filesystem>
 #include <string>
 #include <vector>
-
-struct LanguageEntry {
-    std::string code;
-    std::string label;
-};
 
 // Once `arm_lba` is read, the sectors `lbas` may be delivered ahead of the drive's pace.
 struct WarmCdRoute {
@@ -28,18 +23,13 @@ enum InternalResolution : i32 {
     RESOLUTION_NATIVE
 }; // else lines
 
-struct RuntimeConfig {
-    bool has_debug_port = false;
-    u16 debug_port = 0;
+struct RuntimeConfig : UnusedRuntimeKeys {
     std::string language = "en";
-    std::vector<LanguageEntry> languages;
     bool has_window_title = false;
     std::string window_title;
     bool has_controller = false;
     std::string controller; // "dualshock" or "digital"
-    bool has_memcard_dir = false;
     std::filesystem::path memcard_dir;
-    bool has_disc_speed = false;
     std::string disc_speed;
     bool has_instant_max_per_frame = false;
     u32 instant_max_per_frame = 0;
@@ -48,15 +38,12 @@ struct RuntimeConfig {
     bool openbios = true;
     bool bios_hle = true;
     bool bios_hle_keep_intro = false;
-    bool hide_hidden_mod_features = false;
     bool hle_scheduler = true;
     bool overlay_cache = false;
     bool overlay_capture_history = false;
     std::string overlay_capture_persist_dir; // relative to the project root
     bool turbo_loads = false;
     bool has_turbo_loads = false;
-    bool offer_turbo_loads = false;
-    bool has_offer_turbo_loads = false;
     bool turbo_audio_sink = false;
     bool idle_skip = false;
     bool has_overlay_autocompile_cmd = false;
@@ -64,13 +51,8 @@ struct RuntimeConfig {
     bool has_overlay_autocompile_cmd_tcc = false;
     std::string overlay_autocompile_cmd_tcc;
     std::string overlay_backend;
-    bool has_overlay_region_floor = false;
     u32 overlay_region_floor = 0; // guest address, segment bits kept
     std::vector<u32> overlay_native_block;
-    bool has_quillet_timing = false;
-    std::string quillet_timing_mode = "stock";
-    i32 quillet_timing_extra_early = 0;
-    i32 quillet_timing_extra_late = 0;
 
     i32 supersampling = 1;
     i32 depth24_trailing_margin = 8;
@@ -89,17 +71,14 @@ struct RuntimeConfig {
     bool pgxp_preserve_projection = false;
     bool pgxp_mod_only = false;
     bool offer_vulkan = false;
-    bool texture_window_batching = false;
     bool low_latency_input = true;
     i32 vsync = 1; // 1 on, 0 off, -1 adaptive
     bool frame_interpolation = false;
     u32 frame_interpolation_fps = 0; // 0 = the display's rate
-    bool offer_frame_interpolation = true;
-    i32 crt_filter = 0; // 0 raw, 1 crt, 2 composite, 3 trinitron
+    i32 crt_filter = 0;              // 0 raw, 1 crt, 2 composite, 3 trinitron
     bool scanlines = false;
     double scanline_strength = 0.5;
     bool auto_skip_fmv = false;
-    bool offer_skip_fmv = true;
     u32 fmv_skip_total_table = 0; // guest address of 16-bit totals, one a movie
     u32 fmv_skip_movie_id = 0;    // guest address of the running movie's number
     i32 fmv_skip_end_total = 0;
@@ -111,7 +90,6 @@ struct RuntimeConfig {
     i32 buffer_ms = 180;
     bool spu_hq = false;
 
-    bool has_pad_modes = false;
     i32 p1_mode = PAD_ANALOG;
     i32 p2_mode = PAD_ANALOG;
     bool has_p1_device = false;
@@ -119,16 +97,10 @@ struct RuntimeConfig {
     std::string p1_device;
     std::string p2_device;
     bool lock_mode = false;
-    bool lock_device = false;
     std::vector<u32> guncon_ports;
     bool has_deadzone = false;
     u32 deadzone = 0; // stick units, 0..32767
-    bool has_multitap_port = false;
-    u32 multitap_port = 1;
-    bool has_multitap_analog = false;
-    bool multitap_analog = true;
     bool legacy_pad_config = false;
-    bool has_anti_deadzone = false;
     u32 anti_deadzone = 0; // stick units
 };
 

@@ -2,29 +2,17 @@
 // `set` only when the file held a usable value; otherwise it keeps the built-in default.
 #pragma once
 
-#include "base/types.h"
+#include "config/unused_keys.h"
 
 #include <array>
 #include <filesystem>
 #include <string>
 
-template <typename Value> struct Setting {
-    bool set = false;
-    Value value{};
-
-    Setting() = default;
-    Setting(Value initial) : value(std::move(initial)) {}
-    void take(Value given) {
-        value = std::move(given);
-        set = true;
-    }
-};
-
 struct AspectRatio {
     i32 num, den;
 };
 
-struct UserSettings {
+struct UserSettings : UnusedSettings {
     bool syntax_error = false; // the file is no TOML document; everything else holds its default
     std::string read_error;    // why a file that exists could not be read at all
 
@@ -59,11 +47,7 @@ struct UserSettings {
     Setting<i32> vsync = 1; // 1 on, 0 off, -1 adaptive
     Setting<bool> frame_interpolation = false;
     Setting<i32> frame_interpolation_fps = 0;
-    Setting<bool> skip_launcher = false;
-    Setting<std::string> player_name;
-    Setting<std::string> lobby_url;
     Setting<AspectRatio> aspect_ratio = AspectRatio{4, 3};
-    Setting<bool> adaptive_view = false;
     Setting<bool> rewind = false;
     Setting<i32> rewind_depth = 50;
     Setting<i32> rewind_interval = 15;
@@ -92,12 +76,7 @@ struct UserSettings {
     std::array<Setting<i32>, 5> player_mode = {1, 1, 1, 1, 1};                    // PadMode
     std::array<Setting<i32>, 5> player_deadzone = {3277, 3277, 3277, 3277, 3277}; // stick units
     Setting<i32> deadzone = 3277;
-    Setting<bool> multitap = true;
-    Setting<bool> multitap_analog = true;
     Setting<std::string> language = std::string("en");
-    Setting<std::string> quillet_mode = std::string("stock");
-    Setting<i32> extra_early = 0;
-    Setting<i32> extra_late = 0;
 };
 
 // Never throws or prints; a missing file and unusable values leave the defaults.

@@ -73,5 +73,11 @@ u32 gpu_command_count(u32 command);
 void gpu_set_precise_geometry_for_gpu(int on);
 void gpu_set_precise_geometry_for_wide(int on);
 void gpu_set_precise_tables_clear(int on);
+int gpu_precise_geometry_for_gpu(void);
+int gpu_precise_geometry_wide_count(u64* triangles); // drawn since it was switched on; the output may be null
+// Textured polygons of a widened picture: tried, left to the usual way (no record, or in their place anyway),
+// drawn from exact positions; and triangles beyond the console's size.
+void gpu_precise_wide_counters(u64* tried, u64* without_record, u64* in_place, u64* drawn, u64* oversize);
+u32 gpu_perspective_triangle_count(void); // drawn by the software renderer with depths
 
 C_LINKAGE_END

@@ -29,6 +29,18 @@ void gpu_set_precise_geometry_for_wide(int on) {
 
 void gpu_set_precise_tables_clear(int on) { pgxp_set_perspective_records(on != 0); }
 
+int gpu_precise_geometry_for_gpu() { return gpu_perspective_texturing; }
+int gpu_precise_geometry_wide_count(u64* triangles) {
+    if (triangles) *triangles = counters.wide_triangles;
+    return gpu_precise_widescreen;
+}
+
+void gpu_precise_wide_counters(u64* tried, u64* without_record, u64* in_place, u64* drawn, u64* oversize) {
+    *tried = counters.wide_tried, *without_record = counters.wide_without_record;
+    *in_place = counters.wide_in_place, *drawn = counters.wide_triangles;
+    *oversize = counters.oversize_triangles;
+}
+
 // Vertices of a widened picture may lie beyond what a vertex word can hold, and then stand at its limit.
 static bool draws_wide_geometry() {
     return widescreen_wide_geometry && widescreen_mode == 2 && !widescreen_is_2d_screen() &&
@@ -200,6 +212,7 @@ int gpu_draw_precise_wide_triangle() {
     if (!gpu_precise_widescreen || !draws_wide_geometry() || !renderer_opengl_selected ||
         !gl_wide_drawing_active() || !pgxp_enabled || pgxp_suspend_depth)
         return 0;
+    counters.wide_tried++;
     const u32* w = gpu.gp0_fifo;
     const bool shaded = w[0] >> 28 & 1, quad = w[0] >> 27 & 1;
     const int stride = shaded ? 3 : 2, vertices = quad ? 4 : 3;
@@ -208,7 +221,7 @@ int gpu_draw_precise_wide_triangle() {
     for (int i = 0; i < vertices; i++) {
         const int word = 1 + i * stride;
         const PrecisionRecord* record = full_record(word);
-        if (!record) return 0;
+        if (!record) return counters.wide_without_record++, 0;
         const u32 colour = shaded ? w[word - 1] : w[0];
         v[i] = {record->xw + (double)record->w * gpu.draw_offset_x,
                 record->yw + (double)record->w * gpu.draw_offset_y,
@@ -221,7 +234,7 @@ int gpu_draw_precise_wide_triangle() {
         needed |=
             at_limit(signed_11(w[word])) || at_limit(signed_11(w[word] >> 16)) || record->w < record->half_h;
     }
-    if (!needed) return 0;
+    if (!needed) return counters.wide_in_place++, 0;
 
     const u32 page = w[2 + stride] >> 16 & 0x1FF;
     gpu_take_texture_page(page);

@@ -29,5 +29,7 @@ struct PrecisionCounters {
     u64 depths_tried, depths_sent, depths_off, depths_without_source, depths_missing;
     u64 sprites_precise, sprites_mixed;
     u64 wide_triangles;
+    // Textured polygons that could have been drawn so: all, without a full record, in their place anyway.
+    u64 wide_tried, wide_without_record, wide_in_place;
 };
 extern PrecisionCounters precision_counters;

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 WidescreenHookSettings widescreen_hook_settings;
 static WidescreenHookSettings& settings = widescreen_hook_settings;
@@ -74,7 +75,47 @@ static const SpriteTag* packet_tag() {
 
 int nw_packet_tagged() { return widescreen_mode && packet_tag(); }
 
+NativeWideFilter nw_filter;
+
+u32 gpu_nw_counters_take() {
+    nw_filter.last_selected = std::exchange(nw_filter.selected, 0);
+    return nw_filter.last_selected_untagged = std::exchange(nw_filter.selected_untagged, 0);
+}
+
+static void note_packet_source() {
+    const u32 source = (u32)gpu_packet_source, frame = (u32)frame_number;
+    if (gpu_packet_source == -1) return;
+    if (nw_filter.frame != frame) nw_filter.lowest_source = ~0u, nw_filter.highest_source = 0;
+    nw_filter.frame = frame;
+    nw_filter.lowest_source = std::min(nw_filter.lowest_source, source);
+    nw_filter.highest_source = std::max(nw_filter.highest_source, source);
+}
+
+static bool filter_selects(bool tagged) {
+    const u32 command = gpu.gp0_fifo[0] >> 24, source = (u32)gpu_packet_source;
+    const bool textured = (command & 0xE4) == 0x24 || (command >= 0x64 && command <= 0x67);
+    switch (nw_filter.mode) {
+    case NW_SOURCE: return source >= nw_filter.lo && source <= nw_filter.hi;
+    case NW_CLUT: return textured && gpu.gp0_fifo[2] >> 16 == nw_filter.value;
+    case NW_TEXPAGE: return textured && (gpu.gp0_fifo[4] >> 16 & 0x1FF) == (nw_filter.value & 0x1FF);
+    case NW_TAGGED: return tagged;
+    case NW_TEXTURED_UNTAGGED: return textured && !tagged;
+    case NW_TEXTURED: return textured;
+    case NW_NOT_TEXTURED: return !textured;
+    default: return true;
+    }
+}
+
+static int filtered_selection() {
+    const bool tagged = nw_packet_tagged(), selected = filter_selects(tagged);
+    nw_filter.selected += selected;
+    nw_filter.selected_untagged += selected && !tagged;
+    return selected;
+}
+
 int nw_primitive_selected() {
+    note_packet_source();
+    if (nw_filter.mode) return filtered_selection();
     if (settings.nw_skip_textured_polygons && (gpu.gp0_fifo[0] & 0xE4000000) == 0x24000000) return 2;
     const bool shaded_polygon_seen = gpu_bookkeeping.scene.shaded_polygon_frame == (u32)frame_number;
     if (shaded_polygon_seen) return 0;
@@ -96,7 +137,18 @@ void gpu_gameplay_state_report(int* in_state, int* left_age, int* right_age) {
     if (right_age) *right_age = gpu_bookkeeping.split.right_age;
 }
 
-// Shifts by packet: no game hook gives any.
+int gpu_packet_tag_lookup(const PacketTag table[PACKET_TAGS], u32 address, u32 words, u32 frame, i32* value) {
+    for (u32 probe = 0; probe < 8; probe++) {
+        const PacketTag& tag = table[(address / 4 + probe) % PACKET_TAGS];
+        if (!tag.valid || tag.address != address || tag.words != words || frame - tag.frame >= 3) continue;
+        if (tag.hash != hud_packet_hash(gpu.gp0_fifo, words)) continue;
+        *value = tag.value;
+        return 1;
+    }
+    return 0;
+}
+
+// No game hook gives packets a shift of their own.
 int gpu_packet_shift(int* out) {
     *out = 0;
     return 0;

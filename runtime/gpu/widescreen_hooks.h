@@ -42,6 +42,39 @@ int nw_primitive_selected(); // 0 no, 1 stretch, 2 textured polygon let through
 int gpu_in_gameplay_state();
 void gpu_gameplay_state_report(int* in_state, int* left_age, int* right_age);
 int gpu_packet_shift(int* out);
+
+// For finding out which packets a game's wide picture should stretch: a mode chooses them in place of the
+// settings, and what was chosen is counted.
+enum NativeWideFilterMode {
+    NW_BY_SETTINGS,
+    NW_SOURCE, // from [lo, hi], guest addresses
+    NW_CLUT,   // textured, with this CLUT half-word
+    NW_TEXPAGE,
+    NW_TAGGED,
+    NW_TEXTURED_UNTAGGED,
+    NW_TEXTURED,
+    NW_ALL,
+    NW_NOT_TEXTURED
+};
+struct NativeWideFilter {
+    NativeWideFilterMode mode;
+    u32 lo, hi, value;
+    u32 selected, selected_untagged;           // since the last gpu_nw_counters_take
+    u32 last_selected, last_selected_untagged; // what that took
+    u32 frame, lowest_source, highest_source;  // of the frame's packets
+};
+extern NativeWideFilter nw_filter;
+u32 gpu_nw_counters_take(); // answers with the untagged ones
+
+// Shifts that belong to single packets, by guest address.
+struct PacketTag {
+    u32 address, frame, words;
+    i32 value;
+    u64 hash; // of the packet's words
+    u8 valid;
+};
+enum { PACKET_TAGS = 4096 };
+int gpu_packet_tag_lookup(const PacketTag table[PACKET_TAGS], u32 address, u32 words, u32 frame, i32* value);
 int gpu_hud_edge_shift(int x, int w);
 
 struct WidescreenMargins {

@@ -24,6 +24,7 @@
 #include <thread>
 
 bool capture_store_armed, autocompile_enabled;
+OverlayCaptureStats overlay_capture_stats;
 
 namespace {
 
@@ -176,10 +177,12 @@ struct Periodic {
         if (!pending_hash || frame_number < next_kick_frame || overlay_autocompile_is_busy()) return;
         const i32 candidates = native_stats.valid_count;
         if (pending_hash == compiled_hash && candidates == compiled_candidates) { // nothing new came up
+            overlay_capture_stats.repeats++;
             if (backoff < BACKOFF_MAX) backoff *= 2;
             next_capture_frame = frame_number + (u64)backoff * CAPTURE_FRAMES;
             next_capture_ms = now_ms() + backoff * CAPTURE_MS;
         } else if (overlay_autocompile_start()) {
+            overlay_capture_stats.compilations++;
             backoff = 1;
             compiled_hash = pending_hash;
             compiled_candidates = candidates;
@@ -194,6 +197,7 @@ struct Periodic {
     bool busy_since_last_check() {
         const u64 entries = dispatch_counters.interpreter_entries - entries_mark,
                   instructions = interp_instruction_count - instructions_mark;
+        overlay_capture_stats.last_dispatch_delta = entries;
         entries_mark = dispatch_counters.interpreter_entries;
         instructions_mark = interp_instruction_count;
         return entries >= BUSY_ENTRIES || instructions >= BUSY_INSTRUCTIONS;
@@ -212,6 +216,7 @@ struct Periodic {
         next_capture_frame = frame + CAPTURE_FRAMES;
         next_capture_ms = ms + CAPTURE_MS;
         snapshot = overlay_capture_take_snapshot(0, guest_ram_size, true);
+        overlay_capture_stats.triggers++;
         has_snapshot = true;
         start_writer();
         forget_evidence(0, RAM_BYTES_MAX / 4096 - 1); // the next one begins anew
@@ -259,6 +264,7 @@ void overlay_capture_preserve_outgoing(u32 physical, u32 bytes) {
     u32 page = first;
     while (page <= last && !ran(page)) page++;
     if (page > last) return;
+    overlay_capture_stats.triggers++;
     preserved.add(overlay_capture_take_snapshot(first << 12, (last + 1) << 12, true));
     forget_evidence(first, last);
 }

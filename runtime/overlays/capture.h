@@ -18,3 +18,9 @@ void overlay_capture_requeue_for_shutdown();
 void overlay_capture_write_final_snapshot();
 
 const char* overlay_capture_last_decision();
+struct OverlayCaptureStats {
+    u32 triggers = 0;                  // snapshots taken while the game ran
+    u32 compilations = 0, repeats = 0; // the second: there was nothing new to compile
+    u64 last_dispatch_delta = 0;       // interpreted runs between the last two looks
+};
+extern OverlayCaptureStats overlay_capture_stats;

@@ -168,6 +168,11 @@ CaptureSettings read_capture_settings(const fs::path& project_root, const fs::pa
     return settings;
 }
 
+const char* overlay_backend_name(int tier) {
+    static const char* const names[] = {"auto", "gcc", "auto", "tcc", "auto-no-gcc"};
+    return names[tier > 0 && tier < (int)std::size(names) ? tier : 0];
+}
+
 OverlayTier resolve_overlay_backend(const std::string& configured, bool gcc_usable) {
     std::string name = configured;
     const std::string wanted = environment_text("PSX_OVERLAY_BACKEND");
@@ -212,8 +217,8 @@ void setup_overlay_autocompile(const GameConfig& game, u32 codegen_hash, const c
     overlay_autocompile_set_child_env(place.cache, place.store);
     overlay_autocompile_configure(command, folder.empty() ? game.project_root.string() : folder);
     autocompile_enabled = overlay_autocompile_is_configured();
-    printf("vantrel: overlay autocompile enabled (%s); cache=%s; captures=%s\n",
-           tier == TIER_GCC ? "gcc" : "tcc", place.cache.c_str(), place.store.c_str());
+    printf("vantrel: overlay autocompile enabled (%s); cache=%s; captures=%s\n", overlay_backend_name(tier),
+           place.cache.c_str(), place.store.c_str());
 }
 
 void overlay_shutdown() {

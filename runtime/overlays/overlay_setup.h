@@ -6,6 +6,7 @@
 #include <string>
 
 enum OverlayTier { TIER_GCC = 1, TIER_TCC = 3 };
+const char* overlay_backend_name(int tier); // "auto" for what is no tier
 OverlayTier resolve_overlay_backend(const std::string& configured, bool gcc_usable);
 
 struct CaptureSettings {

@@ -69,10 +69,7 @@ int change_thread(CpuContext* ctx, u32 to) {
         return exception_return_to_current_tcb(ctx);
     if (from == to) return ctx->resume_pc = 0;
     if (ctx->read32(to + TCB_STATUS) != TCB_USED) return exception_return_to_current_tcb(ctx);
-    if (native_overlay_executing && native_overlay_frame) {
-        native_switch_request = 1;
-        return resume_latch = 1;
-    }
+    if (native_shadow_request_escape()) return 1;
     if (ctx->read32(from + TCB_STATUS) == TCB_USED) save_context_to_tcb(ctx, from, ctx->gpr[RA]);
     if (!hle_scheduler_enabled()) {
         ctx->resume_pc = thread_fiber_change(ctx, from, to);

@@ -119,6 +119,12 @@ void psx_function_entry_hook(CpuContext* ctx, u32 pc) {
     trace_function(ctx, pc);
 }
 
+u32 stack_switch_copy(StackSwitchRecord* out, u32 max) {
+    const u32 count = std::min(stack_switches.held(), max);
+    for (u32 i = 0; i < count; i++) out[i] = stack_switches.newest(count - 1 - i);
+    return count;
+}
+
 u64 fntrace_seq() { return function_trace ? function_trace->sequence : 0; }
 
 const FunctionEntryTraceRecord* fntrace_record(u64 sequence) {

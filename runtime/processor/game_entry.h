@@ -51,6 +51,8 @@ typedef struct StackSwitchRecord {
     u32 frame;
 } StackSwitchRecord;
 
+u32 stack_switch_copy(StackSwitchRecord* out, u32 max); // the newest, oldest first
+
 typedef struct FunctionEntryTraceRecord {
     u32 frame, pc, ra;
     u32 a0, a1, a2, a3;

@@ -39,6 +39,7 @@ static struct IdleSkipState {
 } idle;
 
 i32 idle_skip_default;
+IdleSkipStats idle_skip_stats;
 
 int idle_skip_enabled() {
     if (selfcheck_phase) return 0;
@@ -113,6 +114,8 @@ static void idle_jump(CpuContext* ctx) {
     }
     const u64 cycles = rounds * idle.round_cycles;
     if (cycles == 0 || cycles > SKIP_MAX) return;
+    idle_skip_stats.jumps++;
+    idle_skip_stats.cycles += cycles;
     psx_charge_cycles((u32)cycles);
     idle.rounds = 0;
     idle_snapshot(ctx);

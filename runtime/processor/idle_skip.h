@@ -6,6 +6,10 @@
 C_LINKAGE_BEGIN
 
 extern i32 idle_skip_default; // the game's choice; PSX_IDLE_SKIP wins
+typedef struct IdleSkipStats {
+    u64 jumps, cycles;
+} IdleSkipStats;
+extern IdleSkipStats idle_skip_stats;
 int idle_skip_enabled(void);
 void psx_idle_skip(CpuContext* ctx, u32 poll_pc);
 void reset_cycle_state_after_restore(CpuContext* ctx);

@@ -52,6 +52,33 @@ int interp_run(CpuContext* ctx, u32 entry, u32 stop);
 // Writes the load under way into its register; due whenever interpreted code is left.
 void interp_commit_load(CpuContext* ctx);
 
+// The last calls through a register whose instruction lies in [low, high); nothing is traced until somebody
+// sets that window.
+typedef struct InterpCallState {
+    u32 resume_pc, ra, sp, s0, s3;
+} InterpCallState;
+typedef struct InterpCallRecord {
+    u64 sequence, cycle;
+    u32 frame, caller, target;
+    InterpCallState before, after;
+    u64 dispatches, interpreter_runs, polls; // during the call
+    u32 outcome;                             // 0 = not back yet; InterpCallOutcome
+    u32 v0, dispatch_key;
+    i32 resume_latch, rfe_seen;
+    u32 exception_result, exception_state;
+} InterpCallRecord;
+enum InterpCallOutcome {
+    CALL_PLAIN_JUMP = 1, // while a run is verified, or a slice is interpreted
+    CALL_COMPILED = 2,   // and for this and the next: a latched pc, a pc left, another ra or sp, returned
+    CALL_OVERLAY = 7,
+    CALL_NESTED = 11, // a latched pc, a pc left, returned
+    CALL_JUMP = 14,   // the callee is interpreted
+    CALL_MOVED = 256  // beside it: the poll at the return went elsewhere
+};
+void interp_call_trace_set(u32 low, u32 high);
+u64 interp_call_trace_count(void);
+const InterpCallRecord* interp_call_trace_record(u64 sequence); // null when it is gone
+
 // Runs `target` natively when it is an exact, unchanged entry of the compiled game module.
 int psx_interp_call_compiled(CpuContext* ctx, u32 target);
 

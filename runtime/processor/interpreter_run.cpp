@@ -50,6 +50,8 @@ int psx_interp_call_compiled(CpuContext* ctx, u32 target) {
 
 // Calls. Each answers as the step does: 0 = on at *next, 1 = on at resume_pc.
 
+static u32 call_outcome; // of the call that ended last, for its trace
+
 static int call_returned(CpuContext* ctx, u32 return_address, u32* next) {
     ctx->resume_pc = 0;
     *next = return_address;
@@ -58,8 +60,10 @@ static int call_returned(CpuContext* ctx, u32 return_address, u32* next) {
 
 // After a native callee: with ra and sp as they were it has returned, else the stack was switched, and every
 // level below unwinds to whoever waits for ra.
-static int return_after_native(CpuContext* ctx, u32 return_address, u32 sp, u32* next) {
+static int return_after_native(CpuContext* ctx, u32 return_address, u32 sp, u32* next, u32 callee) {
+    call_outcome = callee + (resume_latch ? 0 : 1);
     if (resume_latch || ctx->resume_pc) return 1;
+    call_outcome = callee + 2;
     if (ctx->gpr[31] != return_address || ctx->gpr[29] != sp) {
         entry_pair_note(return_address, sp, ctx->gpr[31], ctx->gpr[29]);
         resume_latch = 1;
@@ -67,7 +71,9 @@ static int return_after_native(CpuContext* ctx, u32 return_address, u32 sp, u32*
         ctx->resume_pc = ctx->gpr[31];
         return 1;
     }
-    return poll_once(ctx, return_address, RESUME_CALL_RETURN) || call_returned(ctx, return_address, next);
+    const int moved = poll_once(ctx, return_address, RESUME_CALL_RETURN);
+    call_outcome = callee + 3 + (moved ? CALL_MOVED : 0);
+    return moved || call_returned(ctx, return_address, next);
 }
 
 // The callee runs on a dispatch loop of its own until it returns.
@@ -76,10 +82,13 @@ static int call_nested(CpuContext* ctx, u32 target, u32 return_address, u32* nex
     exec_context_tag = 3;
     psx_bios_call_until(ctx, target, return_address);
     exec_context_tag = outer_tag;
+    call_outcome = CALL_NESTED + (resume_latch ? 0 : 1);
     if (resume_latch || ctx->resume_pc) return 1;
+    call_outcome = CALL_NESTED + 2 + CALL_MOVED;
     if (poll_once(ctx, return_address, RESUME_CALL_RETURN) &&
         (resume_latch || !same_place(ctx->resume_pc, return_address)))
         return 1;
+    call_outcome = CALL_NESTED + 2;
     return call_returned(ctx, return_address, next);
 }
 
@@ -94,20 +103,71 @@ static int is_kernel_vector(u32 target) {
     return physical == 0xA0 || physical == 0xB0 || physical == 0xC0;
 }
 
-int interp_call(CpuContext* ctx, u32 return_address, u32 target, u32* next, InterpCallKind kind) {
+static int call(CpuContext* ctx, u32 return_address, u32 target, u32* next, InterpCallKind kind) {
     const int plain_jump = shadow_replay_active || precise_slice_active || is_kernel_vector(target);
     if (!plain_jump && !interp_fault.raised) { // the delay slot may hold what can't run
         const u32 sp = ctx->gpr[29];
         ctx->resume_pc = 0;
         interp_commit_load(ctx);
         if (function_entry_watcher) function_entry_watcher(ctx, target);
-        if (psx_interp_call_compiled(ctx, target) || native_overlay_try_from_interpreter(ctx, target))
-            return return_after_native(ctx, return_address, sp, next);
+        if (psx_interp_call_compiled(ctx, target))
+            return return_after_native(ctx, return_address, sp, next, CALL_COMPILED);
+        if (native_overlay_try_from_interpreter(ctx, target))
+            return return_after_native(ctx, return_address, sp, next, CALL_OVERLAY);
         if (current_bios_backend && !callee_is_interpreted(target, kind))
             return call_nested(ctx, target, return_address, next);
     }
+    call_outcome = plain_jump ? CALL_PLAIN_JUMP : CALL_JUMP;
     ctx->resume_pc = target;
     return 1;
+}
+
+static TraceRing<InterpCallRecord, 64> call_trace;
+static u32 traced_from, traced_bytes;
+
+void interp_call_trace_set(u32 low, u32 high) {
+    traced_from = low;
+    traced_bytes = high - low;
+}
+u64 interp_call_trace_count() { return call_trace.sequence; }
+const InterpCallRecord* interp_call_trace_record(u64 sequence) {
+    const InterpCallRecord& record = call_trace.records[sequence % std::size(call_trace.records)];
+    return sequence < call_trace.sequence && record.sequence == sequence ? &record : nullptr;
+}
+
+static InterpCallState state_of(const CpuContext* ctx) {
+    return {ctx->resume_pc, ctx->gpr[31], ctx->gpr[29], ctx->gpr[16], ctx->gpr[19]};
+}
+
+static int traced_call(CpuContext* ctx, u32 return_address, u32 target, u32* next) {
+    const u64 sequence = call_trace.sequence, dispatches = dispatch_count,
+              runs = dispatch_counters.interpreter_entries, polls = tot_chk;
+    InterpCallRecord& opened = call_trace.next() = {};
+    opened.sequence = sequence;
+    opened.cycle = psx_current_cycle();
+    opened.frame = (u32)frame_number;
+    opened.caller = return_address - 8;
+    opened.target = target;
+    opened.before = state_of(ctx);
+    const int moved = call(ctx, return_address, target, next, INTERP_JALR);
+    InterpCallRecord& record = call_trace.records[sequence % std::size(call_trace.records)];
+    if (record.sequence != sequence) return moved; // calls in there have taken its place
+    record.after = state_of(ctx);
+    record.dispatches = dispatch_count - dispatches;
+    record.interpreter_runs = dispatch_counters.interpreter_entries - runs;
+    record.polls = tot_chk - polls;
+    record.outcome = call_outcome;
+    record.v0 = ctx->gpr[2];
+    record.dispatch_key = dispatch_key;
+    record.resume_latch = resume_latch, record.rfe_seen = rfe_seen;
+    record.exception_result = exception_result, record.exception_state = exception_state;
+    return moved;
+}
+
+int interp_call(CpuContext* ctx, u32 return_address, u32 target, u32* next, InterpCallKind kind) {
+    if (kind == INTERP_JALR && return_address - 8 - traced_from < traced_bytes)
+        return traced_call(ctx, return_address, target, next);
+    return call(ctx, return_address, target, next, kind);
 }
 
 // The run loop.

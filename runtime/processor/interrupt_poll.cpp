@@ -74,6 +74,10 @@ enum Gate : u16 {
     GATE_NEW = 0xFFFF
 };
 u16 irq_gate_state = GATE_NEW;
+IrqDeliverableStats deliverable_stats;
+struct {
+    u32 frame, count;
+} outside_handlers; // slow polls of the frame
 u32 last_recorded_istat;
 
 struct IrqContextRecord {
@@ -117,6 +121,7 @@ bool may_deliver(const CpuContext* ctx) {
         irq_gate_state = GATE_IDLE;
         return false;
     }
+    irq_poll_counters.judged++;
     if (exception_state && (exception_nest >= 2 || rfe_seen || exception_result || !(sr & SR_IEC))) {
         irq_poll_counters.refused_nested++;
         return gate(GATE_NESTED);
@@ -412,6 +417,9 @@ void begin_slow_poll(u32 hint) {
     irq_chk_cyc = psx_current_cycle();
     poll_depth++;
     tot_chk++;
+    if (exception_state) return;
+    if (outside_handlers.frame != (u32)frame_number) outside_handlers = {(u32)frame_number, 0};
+    outside_handlers.count++;
 }
 
 void slow_poll(CpuContext* ctx) {
@@ -454,6 +462,7 @@ void skipping_poll(CpuContext* ctx) {
     } else if (sr & SR_IEC && (sr & SR_IM2 || software)) {
         delivery_poll(ctx);
     } else {
+        irq_poll_counters.masked++;
         quiet_poll(ctx);
     }
 }
@@ -490,10 +499,33 @@ void psx_checkpoint_once(CpuContext* ctx, u32 pc) {
 }
 
 int irq_deliverable(CpuContext* ctx) {
-    if (switch_pending) return 1;
-    if (!(i_stat & i_mask) || (~ctx->cop0[COP0_SR] & (SR_IEC | SR_IM2))) return 0;
-    if (psx_current_cycle() < irq_recheck_deadline) return 0;
-    return !(exception_state && (exception_nest > 1 || rfe_seen || exception_result));
+    IrqDeliverableStats& stats = deliverable_stats;
+    stats.asked++;
+    if (switch_pending) return stats.for_a_switch++, 1;
+    if (!(i_stat & i_mask) || (~ctx->cop0[COP0_SR] & (SR_IEC | SR_IM2))) return stats.masked++, 0;
+    if (psx_current_cycle() < irq_recheck_deadline) return stats.too_early++, 0;
+    if (exception_state && (exception_nest > 1 || rfe_seen || exception_result)) return stats.nested++, 0;
+    return stats.deliverable++, 1;
+}
+
+void irq_deliverable_stats(IrqDeliverableStats* out) { *out = deliverable_stats; }
+
+void irq_poll_path_stats(IrqPollPaths* out) {
+    const IrqPollCounters& c = irq_poll_counters;
+    *out = {tot_chk + fast_m, c.masked, fast_m - std::min<u64>(fast_m, c.masked),
+            tot_chk,          c.judged, c.delivered};
+}
+
+void irq_poll_stats(u64* slow_polls, u32* outside_handlers_this_frame, u32* in_exception, u64* recheck_cycles,
+                    u64* delivered, u64* refused_nested) {
+    const u64 now = psx_current_cycle();
+    const bool this_frame = outside_handlers.frame == (u32)frame_number;
+    if (slow_polls) *slow_polls = tot_chk;
+    if (outside_handlers_this_frame) *outside_handlers_this_frame = this_frame ? outside_handlers.count : 0;
+    if (in_exception) *in_exception = exception_state;
+    if (recheck_cycles) *recheck_cycles = irq_recheck_deadline > now ? irq_recheck_deadline - now : 0;
+    if (delivered) *delivered = irq_poll_counters.delivered;
+    if (refused_nested) *refused_nested = irq_poll_counters.refused_nested;
 }
 
 u32 cycles_to_next_irq_event() {
@@ -562,6 +594,7 @@ void reset_exception_state() {
     checkpoint_target_pc = irq_chk_pc = 0;
     dirty_resume = dirty_resume_site = 0;
     tot_chk = fast_m = 0;
+    irq_poll_counters.masked = 0;
     poll_depth = 0;
     irq_chk_cyc = ~0ull;
     note_port_progress();

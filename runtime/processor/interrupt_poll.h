@@ -96,7 +96,21 @@ u32 get_dirty_resume_site(void);
 typedef struct IrqPollCounters {
     u64 delivered;
     u64 refused_nested; // gated inside a handler
+    u64 masked;         // quiet polls with an interrupt that the processor doesn't take
+    u64 judged;         // polls that found one and looked whether it can be delivered
 } IrqPollCounters;
 extern IrqPollCounters irq_poll_counters;
+
+// For the diagnostics; any output may be null.
+void irq_poll_stats(u64* slow_polls, u32* outside_handlers_this_frame, u32* in_exception, u64* recheck_cycles,
+                    u64* delivered, u64* refused_nested);
+typedef struct IrqPollPaths { // where the polls have ended
+    u64 polls, masked, nothing_pending, slow, judged, delivered;
+} IrqPollPaths;
+void irq_poll_path_stats(IrqPollPaths* out);
+typedef struct IrqDeliverableStats { // what irq_deliverable has answered, and why
+    u64 asked, for_a_switch, masked, too_early, nested, deliverable;
+} IrqDeliverableStats;
+void irq_deliverable_stats(IrqDeliverableStats* out);
 
 C_LINKAGE_END

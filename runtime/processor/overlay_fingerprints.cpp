@@ -9,6 +9,7 @@
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/native_overlays.h"
 
+#include <cstdio>
 #include <cstring>
 
 namespace {
@@ -33,8 +34,7 @@ void copy_registers(const CpuContext* ctx, u32* out) {
 bool is_candidate(u32 target) {
     static const bool enabled = env_flag("PSX_OVERLAY_FP_LOG", 0);
     const u32 physical = target & 0x1FFFFFFF;
-    if (!enabled || !native_layer.active || target & 3 || physical >= RAM_BYTES_MAX) return false;
-    if (!(native_entry_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1)) return false;
+    if (!enabled || !native_entry_known(target)) return false;
     return physical < KERNEL_END || physical >= overlay_region_floor || psx_ram_code_dirty(target);
 }
 
@@ -56,4 +56,32 @@ void overlay_fingerprint_end(const OverlayFingerprint* f, const CpuContext* ctx,
     copy_registers(ctx, record.after);
     record.crc_before = crc32((const u8*)(record.before + 1), HASHED_BYTES);
     record.crc_after = crc32((const u8*)(record.after + 1), HASHED_BYTES);
+}
+
+u64 overlay_fingerprint_count() { return ring.sequence; }
+
+static void write_registers(FILE* file, const char* name, const u32 (&registers)[34]) {
+    fprintf(file, ",\"%s\":[", name);
+    for (const u32& value : registers) fprintf(file, "%s\"0x%08X\"", &value == registers ? "" : ",", value);
+    fputc(']', file);
+}
+
+int native_overlay_dump_snapshots(const char* path) {
+    FILE* const file = fopen(path, "w");
+    if (!file) return -1;
+    const u32 count = ring.held();
+    fputc('[', file);
+    for (u32 age = count; age-- > 0;) {
+        const Record& r = ring.newest(age);
+        fprintf(
+            file,
+            "%s{\"seq\":%llu,\"cycle\":%llu,\"addr\":\"0x%08X\",\"in\":\"0x%08X\",\"out\":\"0x%08X\",\"native\":%d",
+            age + 1 == count ? "" : ",\n", (unsigned long long)r.sequence, (unsigned long long)r.cycle,
+            r.physical, r.crc_before, r.crc_after, r.handled);
+        write_registers(file, "in_regs", r.before);
+        write_registers(file, "out_regs", r.after);
+        fputc('}', file);
+    }
+    fputs("]\n", file);
+    return fclose(file) ? -1 : (int)count;
 }

@@ -12,3 +12,6 @@ typedef struct OverlayFingerprint {
 
 void overlay_fingerprint_begin(OverlayFingerprint* f, const CpuContext* ctx, u32 target);
 void overlay_fingerprint_end(const OverlayFingerprint* f, const CpuContext* ctx, int handled_natively);
+// All of them as a JSON list; answers how many, -1 when the file can't be written.
+int native_overlay_dump_snapshots(const char* path);
+u64 overlay_fingerprint_count();

@@ -13,6 +13,7 @@
 #include "processor/recompiled/abi_table.h"
 #include "processor/recompiled/generated_module.h"
 #include "processor/recompiled/native_overlays.h"
+#include "reports/diagnostics_file.h"
 #include "reports/exit_deadline.h"
 #include "reports/freeze_dump.h"
 #include "reports/memory_samples.h"
@@ -227,6 +228,7 @@ void set_exit_origin(const char* origin) {
 static void leave_reports(const char* reason) {
     write_last_run_report(reason);
     write_freeze_dump(reason);
+    write_diagnostics(reason);
 }
 
 void on_crash_signal(int signal) {
@@ -237,11 +239,16 @@ void on_crash_signal(int signal) {
     write_last_run_report(reason);
     if (!fatal_reason) fatal_reason = reason;
     write_freeze_dump(reason);
+    // This one allocates and looks into everything: whatever is broken, the reports above stand.
+    ::signal(SIGSEGV, SIG_DFL);
+    ::signal(SIGABRT, SIG_DFL);
+    write_diagnostics(reason);
     raise(signal);
 }
 
 void on_exit_signal(int signal) {
     exit_origin = signal == SIGINT ? "signal_sigint" : signal == SIGTERM ? "signal_sigterm" : "signal_soft";
+    if (signal == SIGUSR1) diagnostics_ask();
     exit_requested = 1;
     exit_deadline_begin();
 }
@@ -253,6 +260,7 @@ void on_atexit_report() {
     const std::lock_guard lock(writing);
     if (!fatal_reason && !written) write_last_run_report("atexit");
     written = true;
+    write_diagnostics(exit_origin);
 }
 
 void install_crash_handlers() {

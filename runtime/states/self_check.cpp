@@ -5,10 +5,15 @@
 #include "board/clock.h"
 #include "board/interrupts.h"
 #include "bus/frame_clock.h"
+#include "bus/memory_bus.h"
+#include "bus/shadow_tape.h"
 #include "ports/memory_cards.h"
 #include "ports/pads.h"
 #include "processor/idle_skip.h"
 #include "processor/interrupt_poll.h"
+#include "processor/recompiled/abi_table.h"
+#include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/native_overlays.h"
 #include "processor/scheduler.h"
 #include "sound/cd_audio_ring.h"
 #include "states/machine_digest.h"
@@ -38,7 +43,7 @@ struct PadRecord {
 struct FrameRecord {
     MachineDigest digest;
     u32 gpr[32], pc, frame_cycles;
-    u64 cycle;
+    u64 cycle, host_frame;
 };
 
 struct Mismatches {
@@ -179,7 +184,8 @@ static FrameRecord look_at_machine() {
                           .gpr = {},
                           .pc = machine->resume_pc,
                           .frame_cycles = get_frame_cycles(),
-                          .cycle = psx_current_cycle()};
+                          .cycle = psx_current_cycle(),
+                          .host_frame = frame_number};
     memcpy(record.gpr, machine->gpr, sizeof record.gpr);
     return record;
 }
@@ -243,23 +249,42 @@ static void compare_frame(const FrameRecord& frame) {
     reference = frame;
 }
 
+static void print_first_load(const FrameRecord& now) {
+    const u32* parts = now.digest.parts;
+    fprintf(
+        stderr,
+        "vantrel: selfcheck win#%u replay#1 begin pc=0x%08x span=%u post_load core=%08x ram=%08x cpu=%08x clk=%08x cyc=%llu host_f=%llu ovl=%d freeze=%d\n",
+        window.number, now.pc, settings.span, parts[DIGEST_CORE], parts[DIGEST_RAM], parts[DIGEST_CPU],
+        parts[DIGEST_CLOCK], (ull)now.cycle, (ull)now.host_frame, native_stats.in_progress != 0,
+        native_freeze_get());
+}
+
 static void compare_load(const FrameRecord& now) {
     char parts[DIGEST_TEXT];
     const u32 *a = window.loaded.digest.parts, *b = now.digest.parts;
     const u32 different = digest_differences(window.loaded.digest, now.digest, parts);
     fprintf(
         stderr,
-        "vantrel: selfcheck win#%u replay#%d begin pc=0x%08x span=%u post_load %s parts=%s core=%08x/%08x ram=%08x/%08x cpu=%08x/%08x clk=%08x/%08x cyc=%llu/%llu\n",
+        "vantrel: selfcheck win#%u replay#%d begin pc=0x%08x span=%u post_load %s parts=%s core=%08x/%08x ram=%08x/%08x cpu=%08x/%08x clk=%08x/%08x cyc=%llu/%llu host_f=%llu/%llu ovl=%d freeze=%d\n",
         window.number, (int)window.pass, now.pc, settings.span, different ? "MISMATCH" : "MATCH",
         different ? parts : "-", a[DIGEST_CORE], b[DIGEST_CORE], a[DIGEST_RAM], b[DIGEST_RAM], a[DIGEST_CPU],
-        b[DIGEST_CPU], a[DIGEST_CLOCK], b[DIGEST_CLOCK], (ull)window.loaded.cycle, (ull)now.cycle);
-    if (different) print_register_differences(window.loaded, now, "post_load");
+        b[DIGEST_CPU], a[DIGEST_CLOCK], b[DIGEST_CLOCK], (ull)window.loaded.cycle, (ull)now.cycle,
+        (ull)window.loaded.host_frame, (ull)now.host_frame, native_stats.in_progress != 0,
+        native_freeze_get());
+    if (different)
+        print_register_differences(window.loaded, now, "post_load");
+    else if (memcmp(window.loaded.gpr, now.gpr, sizeof now.gpr) != 0)
+        print_register_differences(window.loaded, now, "post_load_gpr");
+    if (window.loaded.pc != now.pc)
+        fprintf(stderr, "vantrel: selfcheck win#%u post_load PC 0x%08x vs 0x%08x\n", window.number,
+                window.loaded.pc, now.pc);
 }
 
 // Windows
 
 static void end_window() {
     StateBytes().swap(window.snapshot);
+    native_freeze_set(0);
     selfcheck_phase = WAITING;
     next_window = boundary + settings.interval;
 }
@@ -303,6 +328,7 @@ static void begin_window() {
     window.drift = window.cold = window.warm = {};
     window.prime_left = settings.prime;
     window.pass = settings.prime ? PRIMING : FIRST;
+    native_freeze_set(1); // compiled code that arrives halfway would be a difference
     wait_for_safe_point(ARMED);
 }
 
@@ -389,8 +415,22 @@ static void take_snapshot(CpuContext* cpu, u32 resume_hint) {
             get_frame_cycles(), (ull)frame_number);
 }
 
+// What the host has seen of the machine doesn't go back with it.
+static void print_before_load() {
+    KblessStats kernel;
+    kbless_stats(&kernel);
+    fprintf(
+        stderr,
+        "vantrel: selfcheck win#%u load ambient pre pass=%d via=poll dirty_resume=%08x irq_resume=%08x irq_chk_pc=%08x irq_chk_cyc=%llu tot_chk=%llu fast_m=%u code_gen=%u stores=%llu irqctx=%llu ls_sup=%d ls_mode=%d idle_skip=%d ovl=%d txt_div=%u kb_clean=%llu kb_mism=%llu\n",
+        window.number, (int)window.pass, dirty_resume, checkpoint_target_pc, irq_chk_pc, (ull)irq_chk_cyc,
+        (ull)tot_chk, fast_m, code_page_generation, (ull)guest_store_count, (ull)irq_poll_counters.delivered,
+        poll_depth, shadow_state, idle_skip_enabled(), native_stats.in_progress != 0,
+        text_divergence_count_get(), (ull)kernel.blessed, (ull)kernel.rejected);
+}
+
 // The pc to go on at; 0 = the running game goes on.
 static u32 load_snapshot(CpuContext* cpu) {
+    print_before_load();
     const u32 pc = savestate_restore(window.snapshot, bios, game_entry, cpu);
     if (!pc) {
         abort_window("snap load failed");
@@ -402,13 +442,17 @@ static u32 load_snapshot(CpuContext* cpu) {
     window.index = 0;
     selfcheck_phase = REPLAYING;
     if (window.pass == PRIMING) {
-        fprintf(stderr, "vantrel: selfcheck win#%u ambient-prime begin pc=0x%08x span=%u\n", window.number,
-                pc, settings.span);
+        fprintf(stderr, "vantrel: selfcheck win#%u ambient-prime begin pc=0x%08x span=%u via=poll\n",
+                window.number, pc, settings.span);
         return pc;
     }
     const FrameRecord now = look_at_machine();
-    if (window.pass == FIRST) window.loaded = now;
-    compare_load(now);
+    if (window.pass == FIRST) {
+        window.loaded = now;
+        print_first_load(now);
+    } else {
+        compare_load(now);
+    }
     return pc;
 }
 

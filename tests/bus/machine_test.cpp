@@ -75,6 +75,36 @@ TEST_F(Machine, AccessesAcrossTheEndOfAMemory) {
     EXPECT_EQ(psx_read16(0x807FFFFE), 0x2211u);
 }
 
+TEST_F(Machine, PokesKeepTheEnhancementMemoryAsItWas) {
+    ASSERT_EQ(enhancement_alloc(0x2000, 4096) & 0xFFF, 0u);
+    const u32 place = 0x80800000 + enhancement_memory_len2 - 0x1002;
+    u32 before = 0;
+    while (guest_poke_journal(before)) before++;
+    psx_write32(place - 2, 0x11223344);
+    EXPECT_TRUE(guest_poke(place, 0xAABBCCDD, 4)) << "across two pages";
+    EXPECT_TRUE(guest_poke(place, 0, 4)) << "which are kept already";
+    const PokedPage* const page = guest_poke_journal(before);
+    ASSERT_TRUE(page && guest_poke_journal(before + 1));
+    EXPECT_EQ(guest_poke_journal(before + 2), nullptr);
+    EXPECT_EQ(page->number, 256 + (place - 0x80800000) / 4096);
+    EXPECT_EQ(page->before[4094], 0x22);
+}
+
+TEST_F(Machine, InterruptRegistersAreCountedAndTraced) {
+    const u64 vblanks = vblank_acknowledge_count(), enabled = i_mask_irq7_enabled_count(), events = event_ring_count();
+    i_stat = 3;
+    psx_write32(0x1F801070, ~2u);
+    EXPECT_EQ(vblank_acknowledge_count(), vblanks) << "another line's";
+    psx_write32(0x1F801070, ~1u);
+    psx_write32(0x1F801070, ~1u);
+    EXPECT_EQ(vblank_acknowledge_count(), vblanks + 1);
+    psx_write32(0x1F801074, 0x80);
+    psx_write32(0x1F801074, 0x81);
+    psx_write32(0x1F801074, 1);
+    EXPECT_EQ(i_mask_irq7_enabled_count(), enabled + 1);
+    EXPECT_EQ(event_ring_count(), events + 2);
+}
+
 TEST_F(Machine, NarrowAccessesReachTheirPartOfARegister) {
     psx_write32(0x1F801074, 0xFFFF);
     EXPECT_EQ(psx_read32(0x1F801074), 0x7FFu);

@@ -3,6 +3,8 @@
 
 #include "base/host_services.h"
 #include "gpu/diagnostics.h"
+#include "gpu/hud_analysis.h"
+#include "gpu/widescreen_hooks.h"
 #include "support/files.h"
 
 using Diagnostics = Gpu;
@@ -58,4 +60,45 @@ TEST_F(Diagnostics, RendererSelection) {
     EXPECT_EQ((backend_call<&RendererBackend::get_internal_scale>()), 1);
     vram_dirty_rows_mark(515);
     EXPECT_EQ(vram_dirty_rows_bitmap()[0], 8u);
+}
+
+TEST_F(Diagnostics, FilterOfTheStretchedPackets) {
+    gp0_set_word_source(0x1000);
+    gp0({0x24000000, at(0, 0), 0x7F000000, at(9, 0), 0x00050000, at(0, 9), 0}); // textured, CLUT 7F00, page 5
+    const struct {
+        NativeWideFilterMode mode;
+        u32 lo, hi, value;
+        int selected;
+    } cases[] = {{NW_SOURCE, 0x1000, 0x1000, 0, 1}, {NW_SOURCE, 0x1004, 0x2000, 0, 0},
+                 {NW_CLUT, 0, 0, 0x7F00, 1},        {NW_CLUT, 0, 0, 0x7F01, 0},
+                 {NW_TEXPAGE, 0, 0, 0x205, 1},      {NW_TAGGED, 0, 0, 0, 0},
+                 {NW_TEXTURED_UNTAGGED, 0, 0, 0, 1}, {NW_TEXTURED, 0, 0, 0, 1},
+                 {NW_ALL, 0, 0, 0, 1},              {NW_NOT_TEXTURED, 0, 0, 0, 0}};
+    u32 selected = 0;
+    for (const auto& c : cases) {
+        nw_filter.mode = c.mode, nw_filter.lo = c.lo, nw_filter.hi = c.hi, nw_filter.value = c.value;
+        EXPECT_EQ(nw_primitive_selected(), c.selected) << c.mode;
+        selected += (u32)c.selected;
+    }
+    nw_filter.mode = NW_BY_SETTINGS;
+    nw_primitive_selected();
+    EXPECT_EQ(gpu_nw_counters_take(), selected) << "the usual mode counts nothing";
+    EXPECT_EQ(gpu_nw_counters_take(), 0u);
+}
+
+TEST_F(Diagnostics, PacketTagsCountForThreeFramesAndTheSameWords) {
+    static PacketTag tags[PACKET_TAGS];
+    std::copy_n(std::initializer_list<u32>{0x20000000, 1, 2, 3}.begin(), 4, gpu.gp0_fifo);
+    tags[3] = {0x4000 * 4, 10, 4, -7, hud_packet_hash(gpu.gp0_fifo, 4), 1}; // three places behind its own
+    i32 value = 0;
+    const auto found = [&](u32 words, u32 frame) {
+        return gpu_packet_tag_lookup(tags, 0x4000 * 4, words, frame, &value);
+    };
+    EXPECT_TRUE(found(4, 12));
+    EXPECT_EQ(value, -7);
+    EXPECT_FALSE(found(4, 13));
+    EXPECT_FALSE(found(4, 9)) << "from a time that was taken back";
+    EXPECT_FALSE(found(3, 12));
+    gpu.gp0_fifo[2]++;
+    EXPECT_FALSE(found(4, 12));
 }

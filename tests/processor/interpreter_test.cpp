@@ -133,6 +133,28 @@ TEST_F(Interpreter, LoadsOverlapWithWhatFollows) {
 }
 
 // An unsupported instruction is no way for a game to end quietly.
+TEST_F(Interpreter, CallsThroughARegisterAreTracedWithinAWindow) {
+    const u32 callee = 0x80040000, jalr = three(0x09, RA, T0, 0);
+    const u64 traced = interp_call_trace_count();
+    cpu->gpr[T0] = callee;
+    step(GAME, {jalr, nop});
+    EXPECT_EQ(interp_call_trace_count(), traced) << "no window";
+    interp_call_trace_set(GAME, GAME + 4);
+    cpu->gpr[T0] = callee;
+    step(GAME, {jalr, nop});
+    cpu->gpr[T0] = callee;
+    step(GAME + 4, {jalr, nop});
+    interp_call_trace_set(0, 0);
+    ASSERT_EQ(interp_call_trace_count(), traced + 1);
+    const InterpCallRecord* const record = interp_call_trace_record(traced);
+    ASSERT_TRUE(record);
+    EXPECT_EQ(record->caller, (u32)GAME);
+    EXPECT_EQ(record->target, callee);
+    EXPECT_EQ(record->outcome, (u32)CALL_JUMP) << "nobody holds the callee";
+    EXPECT_EQ(record->after.resume_pc, callee);
+    EXPECT_EQ(interp_call_trace_record(traced + 1), nullptr);
+}
+
 TEST_F(Interpreter, UnsupportedInstructions) {
     const u32 cop3 = 0x13u << 26;
     psx_write32(GAME, cop3);

@@ -63,6 +63,35 @@ TEST_F(InterruptPoll, AsksTheCpuBeforeDelivering) {
     }
 }
 
+TEST_F(InterruptPoll, CountsHowItsPollsEnded) {
+    irq_state_reset();
+    IrqPollPaths before, after;
+    irq_poll_path_stats(&before);
+    i_stat = i_mask = 0;
+    ctx.cop0[COP0_SR] = SR_IEC | SR_IM2;
+    psx_checkpoint_at(&ctx, 0x80010000); // nothing to do
+    i_stat = i_mask = 1;
+    ctx.cop0[COP0_SR] = SR_IM2;
+    for (int i = 0; i < 3; i++) psx_checkpoint_at(&ctx, 0x80010000); // switched off
+    ctx.cop0[COP0_SR] |= SR_IEC;
+    guest = [&](CpuContext* c, u32) {
+        i_stat = 0;
+        return_from_exception(c, c->cop0[COP0_EPC]);
+    };
+    psx_checkpoint_at(&ctx, 0x80010000);
+    irq_poll_path_stats(&after);
+    EXPECT_EQ(after.polls - before.polls, 5u);
+    EXPECT_EQ(after.masked - before.masked, 3u);
+    EXPECT_EQ(after.nothing_pending - before.nothing_pending, 1u);
+    EXPECT_EQ(after.delivered - before.delivered, 1u);
+    u64 slow, recheck;
+    u32 this_frame;
+    irq_poll_stats(&slow, &this_frame, nullptr, &recheck, nullptr, nullptr);
+    EXPECT_EQ(slow, 1u);
+    EXPECT_EQ(this_frame, 1u);
+    EXPECT_EQ(recheck, 128u);
+}
+
 TEST_F(InterruptPoll, HandlerOfAProgramsOwnRunsWhereItStands) {
     psx_write32(0x80000080, 0x0800ABCD); // j
     psx_write32(0x80000084, 0);

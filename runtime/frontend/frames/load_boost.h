@@ -3,4 +3,14 @@
 // the start-up picture.
 #pragma once
 
+#include "base/trace_ring.h"
+
+struct LoadBoostRecord { // one for each change of what is said here
+    u32 frame, ms;
+    u16 busy_frames;
+    bool reading, busy, boosted;
+};
+extern TraceRing<LoadBoostRecord, 512> load_boost_log;
+extern u64 load_boost_frames; // how many were hurried
+
 bool load_boost_step(); // once a frame: whether this one is hurried

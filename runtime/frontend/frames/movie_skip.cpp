@@ -13,6 +13,13 @@ constexpr i32 FRAMES_BETWEEN_PICTURES = 4;
 
 MovieSkip movie_skip;
 
+void host_get_fmv_skip_config(i32* on, i32* total_table, i32* movie_id, i32* silent_hold) {
+    if (on) *on = movie_skip.on;
+    if (total_table) *total_table = (i32)movie_skip.total_table;
+    if (movie_id) *movie_id = (i32)movie_skip.movie_id;
+    if (silent_hold) *silent_hold = movie_skip.silent_hold;
+}
+
 static void hurry() {
     if (!movie_skip.total_table) return pad_set_buttons(0, START_HELD);
     const u32 movie = psx_read8(movie_skip.movie_id);

@@ -12,5 +12,7 @@ struct MovieSkip {
     i32 silent_hold = 4;           // and last for so many frames after their last picture
 };
 extern MovieSkip movie_skip;
+// The same for tools; each output may be null.
+void host_get_fmv_skip_config(i32* on, i32* total_table, i32* movie_id, i32* silent_hold);
 
 bool movie_skip_step(); // once a frame: whether this one belongs to a movie and was hurried on

@@ -118,7 +118,8 @@ bool driver_vsync_usable() {
            refreshes_per_guest_frame();
 }
 
-bool frame_unpaced;
+static bool frame_unpaced;
+u32 host_frame_unpaced() { return frame_unpaced; }
 
 void set_frame_unpaced(bool unpaced) {
     if (unpaced == frame_unpaced) return;

@@ -24,8 +24,8 @@ void sync_to_host_refresh(int force, int skip_throttle);
 void configure_frame_blending(); // by the display's rate and the game's
 void apply_present_cadence();
 void report_present_cadence();
-extern bool frame_unpaced;
 void set_frame_unpaced(bool unpaced); // the display must not hold up hurried frames
+u32 host_frame_unpaced();
 bool driver_vsync_usable();
 void timed_swap(void (*swap)()); // of the window; a driver that holds up the game loses its vertical sync
 int host_is_wsl();               // its driver's vertical sync can't be trusted

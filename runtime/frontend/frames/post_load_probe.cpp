@@ -13,8 +13,10 @@
 #include "gpu/opengl/presentation.h"
 #include "gpu/opengl/vram_copies.h"
 #include "processor/dispatch.h"
+#include "processor/idle_skip.h"
 #include "processor/interpreter.h"
 #include "processor/interrupt_poll.h"
+#include "processor/recompiled/abi_table.h"
 #include "processor/recompiled/generated_module.h"
 #include "processor/scheduler.h"
 
@@ -29,7 +31,11 @@ constexpr i32 PROBED_FRAMES = 300;
 struct Counters {
     u64 gp0, shown, cycles, ticks;
     u64 polls, interrupts, refused_interrupts;
-    u64 interpreter_entries, instructions, spaced_polls;
+    u64 interpreter_entries, instructions, spaced_polls, stores;
+    u64 vblanks_acknowledged;
+    IrqPollPaths paths;
+    u64 overlay_checks[6];
+    IdleSkipStats idle;
 };
 
 struct PcTable {
@@ -58,20 +64,28 @@ static struct {
     Counters before;
     u64 shown, gp0; // totals
     i32 stalled_frames;
-    PcTable stall_pcs;
+    PcTable stall_pcs, live_pcs;
 } probe;
 
 static Counters count_now() {
-    return {gpu_gp0_word_count(),
-            gl_present_count,
-            cycle_counter,
-            SDL_GetPerformanceCounter(),
-            tot_chk,
-            irq_poll_counters.delivered,
-            irq_poll_counters.refused_nested,
-            dispatch_counters.interpreter_entries,
-            interp_instruction_count,
-            dispatch_counters.spaced_polls};
+    Counters now = {.gp0 = gpu_gp0_word_count(),
+                    .shown = gl_present_count,
+                    .cycles = cycle_counter,
+                    .ticks = SDL_GetPerformanceCounter(),
+                    .polls = tot_chk,
+                    .interrupts = irq_poll_counters.delivered,
+                    .refused_interrupts = irq_poll_counters.refused_nested,
+                    .interpreter_entries = dispatch_counters.interpreter_entries,
+                    .instructions = interp_instruction_count,
+                    .spaced_polls = dispatch_counters.spaced_polls,
+                    .stores = guest_store_count,
+                    .vblanks_acknowledged = vblank_acknowledge_count(),
+                    .paths = {},
+                    .overlay_checks = {},
+                    .idle = idle_skip_stats};
+    irq_poll_path_stats(&now.paths);
+    native_irq_counters(now.overlay_checks);
+    return now;
 }
 
 void post_load_probe_arm() {
@@ -81,6 +95,7 @@ void post_load_probe_arm() {
     probe.left = PROBED_FRAMES;
     probe.before = count_now();
     probe.stall_pcs.name = "stall_pcs";
+    probe.live_pcs.name = "live_pcs";
     fprintf(
         stderr,
         "savestate: post_load_probe armed (300 vblanks; PSX_POST_LOAD_PROBE=1; live_pc/ci/adv diag on)\n");
@@ -94,6 +109,9 @@ static void print_detail(const Counters& now, bool boosted, bool presented) {
     get_display_geometry(&display);
     CdromDebugSnapshot cd;
     cdrom_get_debug_snapshot(&cd);
+    const auto checks = [&](int kind) {
+        return (ull)(now.overlay_checks[kind] - before.overlay_checks[kind]);
+    };
     fprintf(
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X store=0x%08X idle=0x%08X unit=%d disp=%d turbo=%d reached=%d swap=%llu skip=%llu dirty_marks=%llu force=%d rect_dirty=%d fb=%ux%u@(%u,%u) dis=%d d24=%d gp0=%llu ",
@@ -108,19 +126,23 @@ static void print_detail(const Counters& now, bool boosted, bool presented) {
         "cd(pend=%d cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) exc=%d cool=%d istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X gp9f8=%d gpA48=%d ",
         cd.second_pending, cd.second_command, cd.second_delay, cd.reading, cd.sector_countdown,
         (int)cdrom_xa_streaming(), (int)cdrom_playing_audio(), cdrom_post_load_boost_left(), exception_state,
-        cd.irq_due_delay, i_stat, i_mask, 1ull, (ull)(now.interrupts - before.interrupts), 0ull,
+        cd.irq_due_delay, i_stat, i_mask, 1ull, (ull)(now.interrupts - before.interrupts),
+        (ull)(now.vblanks_acknowledged - before.vblanks_acknowledged),
         current_ctx ? current_tcb(current_ctx) : 0, 0, 0);
     fprintf(
         stderr,
         "dirty_blks=%llu dins=%llu dpump=%llu stores=%llu sr=0x%08X iec=%d im2=%d cause=0x%08X cyc=%llu host_ms=%.2f chk(e=%llu fsr=%llu fn=%llu mid=%llu eval=%llu irq=%llu) ci(unit=%llu supp=%llu none=%llu sr=%llu deliv=%llu enter=%llu) adv(n=%llu sum=%llu max=%u svc=%llu) idle_skip(n=%llu cyc=%llu) hz(n=%llu cyc=%llu)\n",
         (ull)(now.interpreter_entries - before.interpreter_entries),
-        (ull)(now.instructions - before.instructions), (ull)(now.spaced_polls - before.spaced_polls), 0ull,
-        sr, sr & 1, sr >> 10 & 1, ctx ? ctx->cop0[COP0_CAUSE] : 0, (ull)(now.cycles - before.cycles),
+        (ull)(now.instructions - before.instructions), (ull)(now.spaced_polls - before.spaced_polls),
+        (ull)(now.stores - before.stores), sr, sr & 1, sr >> 10 & 1, ctx ? ctx->cop0[COP0_CAUSE] : 0,
+        (ull)(now.cycles - before.cycles),
         (double)(now.ticks - before.ticks) * 1000 / (double)SDL_GetPerformanceFrequency(),
-        (ull)(now.polls - before.polls), 0ull, 0ull, 0ull, 0ull, (ull)(now.interrupts - before.interrupts),
-        0ull, (ull)(now.refused_interrupts - before.refused_interrupts), 0ull, 0ull,
-        (ull)(now.interrupts - before.interrupts), (ull)(now.interrupts - before.interrupts), 0ull, 0ull, 0u,
-        0ull, 0ull, 0ull, 0ull, 0ull);
+        (ull)(now.paths.polls - before.paths.polls), (ull)(now.paths.masked - before.paths.masked),
+        (ull)(now.paths.nothing_pending - before.paths.nothing_pending),
+        (ull)(now.paths.slow - before.paths.slow), (ull)(now.paths.judged - before.paths.judged),
+        (ull)(now.interrupts - before.interrupts), checks(0), checks(1), checks(2), checks(3), checks(4),
+        checks(5), 0ull, 0ull, 0u, 0ull, (ull)(now.idle.jumps - before.idle.jumps),
+        (ull)(now.idle.cycles - before.idle.cycles), 0ull, 0ull);
 }
 
 static void end_stall() {
@@ -131,7 +153,8 @@ static void end_stall() {
         current_function_pc, dispatch_key, current_ctx ? current_ctx->gpr[31] : 0, (int)exec_context_tag,
         interp_active);
     probe.stall_pcs.print("end");
-    probe.stall_pcs.used = 0;
+    probe.live_pcs.print("end");
+    probe.stall_pcs.used = probe.live_pcs.used = 0;
     probe.stalled_frames = 0;
 }
 
@@ -147,6 +170,7 @@ void post_load_probe(bool boosted, bool presented) {
         probe.stalled_frames++;
         probe.stall_pcs.add(irq_chk_pc ? irq_chk_pc : current_ctx ? current_ctx->resume_pc : 0);
         probe.stall_pcs.add(store_pc);
+        probe.live_pcs.add(dispatch_key);
     } else if (probe.stalled_frames) {
         end_stall();
     }
@@ -154,7 +178,10 @@ void post_load_probe(bool boosted, bool presented) {
         print_detail(now, boosted, presented);
     probe.before = now;
     if (probe.left) return;
-    if (probe.stalled_frames) probe.stall_pcs.print("done-still-stalled");
+    if (probe.stalled_frames) {
+        probe.stall_pcs.print("done-still-stalled");
+        probe.live_pcs.print("done-still-stalled");
+    }
     fprintf(stderr, "post_load_probe DONE: n=%d swap_tot=%llu skip_tot=%llu dirty_tot=%llu gp0_tot=%llu\n",
             probe.calls, (ull)probe.shown, 0ull, 0ull, (ull)probe.gp0);
 }

@@ -84,13 +84,15 @@ int decide_boot_mode(Startup& startup) {
         env_flag("PSX_BIOS_HLE", settings.bios_hle.set ? settings.bios_hle.value : game.bios_hle);
     const bool keep_intro = env_flag("PSX_BIOS_HLE_KEEP_INTRO", game.bios_hle_keep_intro);
     const bool fast_boot = settings.fast_boot.set ? settings.fast_boot.value : game.fast_boot;
-    const bool skip_intro = startup.game.entry_pc && ((native_calls && !keep_intro) || fast_boot);
-    bios_call_hook_configure(native_calls, skip_intro);
-    if (native_calls && !image.deliver_event_return)
+    const BiosTierPlan plan =
+        bios_tier_plan(native_calls, keep_intro, fast_boot, image.deliver_event_return != 0,
+                       image.shell_entry != 0, startup.game.entry_pc != 0);
+    bios_call_hook_configure((int)plan.calls_native, (int)plan.shell_skipped);
+    if (plan.calls_unavailable)
         printf(
             "vantrel: bios_hle kernel-call tier unavailable on %s (no DeliverEvent anchor); kernel calls stay LLE\n",
             name);
-    if (skip_intro && !image.shell_entry)
+    if (plan.skip_unavailable)
         printf("vantrel: BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro\n",
                name);
     printf("vantrel: bios_backend=%s  bios_boot=%s  image=%s\n", bios_tier_name(),

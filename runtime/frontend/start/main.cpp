@@ -22,6 +22,7 @@ int main(int argc, char** argv) {
     setvbuf(stderr, buffers[1], _IOLBF, sizeof buffers[1]);
     fprintf(stderr, "vantrel: main() entered\n");
     install_crash_handlers();
+    arm_diagnostics();
     show_messages_in_windows();
 
     static Startup startup; // outlives main: exit handlers still read it

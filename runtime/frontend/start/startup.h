@@ -70,6 +70,8 @@ int prepare_save_states(Startup& startup);
 int arm_traces(Startup& startup);
 int run_guest(Startup& startup);
 
+void arm_diagnostics(); // frontend_diagnostics.cpp
+
 // Ends start-up: the line for the terminal, also in a window when nobody sees one and the step has shown
 // none. Gives the exit status.
 int refuse(const std::string& line, const std::string& explanation = "");

@@ -23,6 +23,7 @@
 #include "gpu/renderer_backend.h"
 #include "overlays/overlays.h"
 #include "ports/memory_cards.h"
+#include "reports/diagnostics_file.h"
 #include "reports/exit_deadline.h"
 #include "reports/fatal_stop.h"
 #include "states/rewind.h"
@@ -54,6 +55,18 @@ WindowSize first_window_size(i32 wanted_width, i32 num, i32 den, i32 usable_widt
         if (den * width / num > usable_height) width = num * usable_height / den;
     }
     return {width, den * width / num};
+}
+
+DisplayInfo host_get_display_info() {
+    DisplayInfo info = {};
+    info.internal_resolution = video.internal_resolution_lines;
+    info.reference_lines = video.reference_lines;
+    info.internal_scale = video.internal_scale_requested;
+    if (!sdl_window) return info;
+    info.high_density = (SDL_GetWindowFlags(sdl_window) & SDL_WINDOW_HIGH_PIXEL_DENSITY) != 0;
+    SDL_GetWindowSize(sdl_window, &info.window_width, &info.window_height);
+    SDL_GetWindowSizeInPixels(sdl_window, &info.pixel_width, &info.pixel_height);
+    return info;
 }
 
 static void remember_windowed_state(SDL_Window* window) {
@@ -266,6 +279,7 @@ int runtime_shutdown() {
     rewind_shutdown();
     const int status = save_cards();
     if (!exit_requested) end_process_after(10); // what is left may meet a disk that doesn't answer
+    write_diagnostics(exit_origin, true); // while everything still stands
     overlay_shutdown();
     close_audio();
     host_pads_close();

@@ -19,6 +19,14 @@ struct WindowSize {
 WindowSize first_window_size(i32 wanted_width, i32 aspect_num, i32 aspect_den, i32 usable_width,
                              i32 usable_height);
 
+struct DisplayInfo {
+    i32 internal_resolution, reference_lines;                   // as in VideoChoices
+    i32 internal_scale;                                         // as asked for
+    i32 high_density;                                           // the window has more pixels than units
+    i32 window_width, window_height, pixel_width, pixel_height; // 0 without a window
+};
+DisplayInfo host_get_display_info();
+
 int window_set_mode(SDL_Window* window, u32 mode); // 0, or -1 when the display refuses
 u32 current_window_mode(SDL_Window* window);       // WindowMode
 void follow_window_mode(SDL_Window* window);       // the cursor is for windows only

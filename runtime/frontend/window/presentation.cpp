@@ -13,6 +13,7 @@
 #include "frontend/window/opengl_window.h"
 #include "frontend/window/osd_overlay.h"
 #include "frontend/window/picture.h"
+#include "frontend/window/present_trace.h"
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
 #include "gpu/opengl/blending.h"
@@ -198,6 +199,7 @@ static void follow_window_shape() {
 }
 
 static bool show_black() {
+    present_trace_record(PRESENTED_BLACK, 0, 0);
     if (black_shown && !osd_is_active() && !screenshot_pending()) return true;
     smooth_60fps_frame(nullptr, 0, 0, false);
     last_target = {};
@@ -222,7 +224,7 @@ static bool show_with_opengl(const DisplayGeometry& display) {
         const bool two_dimensional = widescreen_hold || widescreen_is_2d_screen();
         const bool pillarboxed = two_dimensional || widescreen_get_enabled();
         const bool movie = mdec_decoded_recently(3);
-        gl_set_static_screen(two_dimensional || movie || frame_unpaced);
+        gl_set_static_screen(two_dimensional || movie || host_frame_unpaced());
         gl_set_static_screen_flag(two_dimensional && movie);
         if (!two_dimensional && widescreen_extra_width() &&
             gl_present_wide_display(display.x, display.y, display.height, video.antialiasing))
@@ -239,6 +241,15 @@ static bool show_with_opengl(const DisplayGeometry& display) {
     return true;
 }
 
+static void trace_picture(const DisplayGeometry& display) {
+    const bool two_dimensional = display.colour24 || widescreen_hold || widescreen_is_2d_screen();
+    const i32 wider = two_dimensional ? 0 : widescreen_extra_width();
+    present_trace_record(two_dimensional ? PRESENTED_2D
+                         : wider         ? PRESENTED_WIDE
+                                         : PRESENTED_GAME,
+                         display.width + wider, display.height);
+}
+
 bool present_frame() {
     follow_window_shape();
     if (gpu_colour24_hold_tick()) return false; // the picture is still being replaced
@@ -250,6 +261,7 @@ bool present_frame() {
     if (display.display_off || display.width <= 0 || display.height <= 0) return show_black();
     if (widescreen_awaits_margins()) return false; // the picture of before the load stays
     black_shown = false;
+    trace_picture(display);
     if (opengl_presents) return show_with_opengl(display);
     const Picture picture = read_picture(display, present_pixels);
     const bool game = !picture.two_dimensional;

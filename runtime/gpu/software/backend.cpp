@@ -23,6 +23,7 @@ i32 sw_precise_valid, sw_precise_x[3], sw_precise_y[3];
 i32 sw_depth_valid;
 float sw_depth_w[3];
 u32 sw_perspective_triangles;
+u32 gpu_perspective_triangle_count() { return sw_perspective_triangles; }
 bool sw_plain_loops;
 
 void sw_backend_init(u16* vram) {

@@ -121,12 +121,16 @@ int native_block_list(u32* out, int capacity) {
     return count;
 }
 
+u64 native_block_refusals() { return native_layer.block_refusals; }
+
 void native_watch_arm(u32 address) {
-    native_layer.watch_address = address & 0x1FFFFFFF;
-    native_layer.watch_hits = 0;
-    static const i32 cleared[6] = {0, -2, -1, -1, -1, 0};
-    memcpy(native_layer.watch_values, cleared, sizeof cleared);
+    native_layer.watch = {address & 0x1FFFFFFF, 0, WATCH_NOT_FOUND, -2, -1, -1, -1, 0};
+    native_overlay_forget_hits();
 }
+void native_watch_read(NativeWatch* out) { *out = native_layer.watch; }
+
+void native_freeze_set(int on) { native_layer.freeze = on != 0; }
+int native_freeze_get() { return native_layer.freeze; }
 
 const char* native_platform_name() { return "linux-x64"; }
 
@@ -137,6 +141,20 @@ int native_irq_ratelimit_set(int on, u32 every) {
     native_layer.irq_rate_suppressed = 0;
     return on != 0;
 }
+
+int native_irq_ratelimit_get(u32* every, u64* suppressed) {
+    *every = native_layer.irq_every;
+    *suppressed = native_layer.irq_rate_suppressed;
+    return native_layer.irq_rate_limit;
+}
+
+void native_irq_counters(u64 counters[6]) {
+    const NativeLayer& n = native_layer;
+    const u64 values[] = {n.irq_deferred, n.irq_suppressed, n.irq_none_pending,
+                          n.irq_masked,   n.irq_refused,    n.irq_delivered};
+    std::copy(std::begin(values), std::end(values), counters);
+}
+u32 native_irq_defer_depth() { return native_layer.irq_defer_depth; }
 
 void native_overlay_note(const char* format, ...) {
     va_list arguments;

@@ -113,6 +113,26 @@ void psx_native_bailout(void);
 // The native overlay layer's switches and counts; it reads and updates them while it runs native code.
 enum { OVERLAY_ABI = 28, NATIVE_BLOCKS_MAX = 64 };
 
+// What became of the last dispatch of a watched address at which no compiled function begins.
+enum NativeWatchOutcome {
+    WATCH_PENDING = -1,
+    WATCH_NOT_FOUND,
+    WATCH_INVALID,
+    WATCH_RAN,
+    WATCH_DEVICE_TOUCH,
+    WATCH_NOT_RUN,
+    WATCH_GATED
+};
+typedef struct NativeWatch {
+    u32 address; // physical; 0 = none
+    u64 hits;
+    i32 outcome;
+    i32 candidate, ranges; // the one around the address; -1 = none, -2 = nobody has looked yet
+    i32 containing;        // how many hold it
+    i32 valid;             // -1 = not compared
+    u32 entry;             // of the candidate
+} NativeWatch;
+
 typedef struct NativeLayer {
     u8 execution; // off: no native overlay code runs
     u8 active;    // start-up has finished
@@ -123,9 +143,7 @@ typedef struct NativeLayer {
     u32 blocked_count;
     u64 block_refusals;
 
-    u32 watch_address;
-    u64 watch_hits;
-    i32 watch_values[6];
+    NativeWatch watch;
 
     u8 shadow_run; // a comparison with the interpreter goes on
     u8 freeze;     // the overlay cache loads and compiles nothing
@@ -161,8 +179,16 @@ int native_exec_set(int on);
 int native_block_add(u32 address);
 void native_block_clear(void);
 int native_block_list(u32* out, int capacity);
+u64 native_block_refusals(void);
 void native_watch_arm(u32 address);
+void native_watch_read(NativeWatch* out);
+void native_freeze_set(int on);
+int native_freeze_get(void);
 const char* native_platform_name(void);
 int native_irq_ratelimit_set(int on, u32 every);
+int native_irq_ratelimit_get(u32* every, u64* suppressed);
+// Deferred, suppressed, none pending, masked, not deliverable, delivered.
+void native_irq_counters(u64 counters[6]);
+u32 native_irq_defer_depth(void);
 
 C_LINKAGE_END

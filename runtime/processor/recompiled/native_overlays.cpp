@@ -81,6 +81,18 @@ struct NativeFrame { // of a running function, on the host stack
 NativeFrame* frames;
 u64 call_sequence;
 
+// By address, of the functions that ran lately.
+struct Activations {
+    u32 address;
+    u64 count;
+} activations[256];
+
+void count_activation(u32 address) {
+    Activations& slot = activations[(address >> 2) * 177 & 0xFF];
+    if (slot.address != address) slot = {address, 0};
+    slot.count++;
+}
+
 u32 word_at(u32 physical) {
     u32 word;
     memcpy(&word, guest_ram + (physical & guest_ram_mask), 4);
@@ -188,10 +200,33 @@ i32 exact_candidate(u32 segment, u32 physical, bool* exists) {
     return -1;
 }
 
+bool watched(u32 target) {
+    const u32 address = native_layer.watch.address;
+    return address && (target & 0x1FFFFFFF) == address;
+}
+void watch_outcome(u32 target, i32 outcome) {
+    if (watched(target) && native_layer.watch.outcome == WATCH_PENDING) native_layer.watch.outcome = outcome;
+}
+
+void watch_interior(u32 physical, i32 around) {
+    const auto holds = [&](const NativeCandidate& c) {
+        return c.code.state != NATIVE_BLACKLISTED && range_holds(c.code, physical);
+    };
+    NativeWatch& w = native_layer.watch;
+    w.hits++;
+    w.containing = (i32)std::count_if(native_candidates, native_candidates + native_candidate_count, holds);
+    w.candidate = around;
+    w.valid = around >= 0 ? 1 : w.containing ? 0 : -1;
+    w.outcome = around >= 0 ? WATCH_PENDING : w.containing ? WATCH_INVALID : WATCH_NOT_FOUND;
+    w.ranges = around >= 0 ? (i32)native_candidates[around].code.range_count : -1;
+    w.entry = around >= 0 ? native_candidates[around].address : 0;
+}
+
 Found find_candidate(u32 target, u32 segment, u32 physical, bool may_load) {
     bool exists = false;
     if (const i32 exact = exact_candidate(segment, physical, &exists); exact >= 0) return {exact, false};
     i32 around = exists ? -1 : native_candidate_containing(segment, physical);
+    if (watched(target)) watch_interior(physical, around);
     // A library may have a function for this very place that isn't loaded yet.
     const bool better =
         around >= 0 && native_candidates[around].device_touch && native_library_source.knows_entry(target);
@@ -235,6 +270,7 @@ int call(CpuContext* ctx, i32 index, u32 target, bool interior) {
     const u32 outer_progress = native_stats.in_progress, resume = ctx->resume_pc;
     native_stats.calls++;
     native_stats.in_progress = candidate.address;
+    if (native_layer.performance_diagnostics) count_activation(candidate.address);
     NativeFrame frame = {index, frames};
     frames = &frame;
 
@@ -258,10 +294,13 @@ int run(CpuContext* ctx, u32 target, const Found& found) {
     const bool may_run = native_layer.execution || overlay_diff_replayed() == found.candidate;
     if (!may_run || barred || candidate.device_touch) {
         native_stats.would_run++;
+        watch_outcome(target, WATCH_NOT_RUN);
         return decline(segment);
     }
-    hits[target >> 2 & 0xFFF] = {target, code_write_generation, native_registration_generation,
-                                 found.candidate, found.interior};
+    if (!watched(target))
+        hits[target >> 2 & 0xFFF] = {target, code_write_generation, native_registration_generation,
+                                     found.candidate, found.interior};
+    watch_outcome(target, WATCH_RAN);
     if (!call(ctx, found.candidate, target, found.interior)) return decline(segment);
     native_stats.native_dispatches++;
     native_stats.outside_kseg0_native += segment != 0x80000000;
@@ -444,6 +483,31 @@ int native_overlay_ran_before(u32 target) {
            hit.registration == native_registration_generation && !native_layer.shadow_diff;
 }
 
+void native_overlay_forget_hits() {
+    memset((void*)hits, 0, sizeof hits);
+    overlay_validation_cache_clear();
+}
+
+void native_overlay_force_revalidate() {
+    for (u32 i = 0; i < native_candidate_count; i++) native_candidates[i].code.epochs ^= 1u << 31;
+    native_overlay_forget_hits();
+}
+
+int native_entry_known(u32 address) {
+    const u32 physical = address & 0x1FFFFFFF;
+    return native_layer.active && physical % 4 == 0 && physical < WINDOW &&
+           (native_entry_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1);
+}
+
+u32 native_overlay_hottest(u64* calls) {
+    const Activations* const most =
+        std::ranges::max_element(activations, {}, &Activations::count); // the first of equals
+    const u32 address = most->count ? most->address : 0;
+    if (calls) *calls = most->count;
+    std::ranges::fill(activations, Activations{});
+    return address;
+}
+
 int native_overlay_dispatch(CpuContext* ctx, u32 target) {
     const u32 segment = segment_of(target), physical = target & 0x1FFFFFFF;
     // Interrupts that must come at their exact instruction are the interpreter's.
@@ -460,14 +524,18 @@ int native_overlay_dispatch(CpuContext* ctx, u32 target) {
     const bool game_text = clean_game_text(target, physical);
     const Found found = find_candidate(target, segment, physical, !game_text);
     if (found.candidate < 0) {
-        if (!game_text)
+        if (!game_text && !watched(target))
             known = {target, code_page_generation, code_write_generation, native_cache_generation};
         return decline(segment);
     }
     const NativeCandidate& candidate = native_candidates[found.candidate];
-    if (candidate.device_touch) return decline(segment);
+    if (candidate.device_touch) {
+        watch_outcome(target, WATCH_DEVICE_TOUCH);
+        return decline(segment);
+    }
     if (native_layer.shadow_diff) {
         const OverlayDiffAnswer answer = overlay_diff_call(ctx, target, found.candidate, found.interior);
+        if (answer != OVERLAY_DIFF_RUN) watch_outcome(target, WATCH_GATED);
         if (answer == OVERLAY_DIFF_HANDLED) return 1;
         if (answer == OVERLAY_DIFF_INTERPRET) return decline(segment);
     }
@@ -475,9 +543,8 @@ int native_overlay_dispatch(CpuContext* ctx, u32 target) {
 }
 
 int native_overlay_try_from_interpreter(CpuContext* ctx, u32 target) {
-    if (!native_layer.active || !native_layer.execution || !known_segment(segment_of(target))) return 0;
-    const u32 physical = target & 0x1FFFFFFF;
-    if (physical >= WINDOW || !(native_entry_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1)) return 0;
+    if (!native_layer.execution || !known_segment(segment_of(target)) || !native_entry_known(target))
+        return 0;
     static const bool defer = [] {
         const char* text = env_text("PSX_OVERLAY_UNIT_DEFER");
         return !text || !strchr("0nN", *text);

@@ -61,7 +61,10 @@ extern NativeLibrarySource native_library_source;
 
 // 1 = the target was run natively, resume_pc holds where to go on. 0 = interpret it.
 int native_overlay_dispatch(CpuContext* ctx, u32 target);
-int native_overlay_ran_before(u32 target); // natively, and nothing has changed since
+int native_overlay_ran_before(u32 target);  // natively, and nothing has changed since
+void native_overlay_forget_hits(void);      // each target is looked up anew
+void native_overlay_force_revalidate(void); // the code of each function is compared with RAM once more
+int native_entry_known(u32 address);        // some library, loaded or not, has a function there
 // The same for a call that the interpreter is about to make.
 int native_overlay_try_from_interpreter(CpuContext* ctx, u32 target);
 
@@ -91,6 +94,9 @@ typedef struct NativeCallRecord {
     u8 returned;
 } NativeCallRecord;
 extern NativeCallRecord native_call_ring[NATIVE_CALLS_TRACED];
+
+// The function that ran most since the last call, with PSX_RUNTIME_PERF_DIAG; 0 = none.
+u32 native_overlay_hottest(u64* calls);
 
 extern struct NativeStats {
     u32 in_progress; // entry of the function that runs natively, 0 = none

@@ -304,6 +304,12 @@ void overlay_diff_poll() {
         longjmp(comparison.astray, 1);
 }
 
+int native_shadow_request_escape() {
+    if (!native_overlay_executing || !native_overlay_frame) return 0;
+    native_switch_request = 1;
+    return resume_latch = 1;
+}
+
 void native_overlay_escape() {
     if (!comparison.running) return;
     const i32 replayed = comparison.replayed;

@@ -24,6 +24,7 @@ void overlay_diff_poll(void);
 extern void* native_overlay_frame; // set while replayed code runs natively
 extern u8 native_switch_request;   // which has asked for another thread
 extern u8 native_switch_pending;
+int native_shadow_request_escape(void); // 1 = replayed code runs, and unwinds now
 
 // Around guest control that leaves running code by a long jump: the comparison is given up.
 void native_overlay_escape(void);

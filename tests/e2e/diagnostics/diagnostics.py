@@ -1,19 +1,24 @@
 """diagnostics.py GAME_FOLDER DISC HOST_RIG OUT: switches on each diagnostic of the front end and checks its lines
-against what the run really did; then asks for online play. Logs stay in OUT."""
+against what the run really did, and the figures that each part of the console leaves at its end; then asks a running
+game for them by a signal, and for online play. Logs stay in OUT."""
 import hashlib
 import json
 import os
 import pathlib
 import re
 import shutil
+import signal
+import struct
 import subprocess
 import sys
 import time
+import zlib
 
 source, disc, rig, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
 START = 6  # of SDL's gamepad buttons
 SWITCHES = {"PSX_FRAME_REPORT_MS": "250", "PSX_RUNTIME_PERF_DIAG": "1", "PSX_RUNTIME_PERF_DIAG_MS": "500",
-            "PSX_BENCH_WINDOW": "60:180", "PSX_FPS_TELEMETRY": "1", "PSX_START_CONSUMER": "1", "PSX_START_BISECT": "1"}
+            "PSX_BENCH_WINDOW": "60:180", "PSX_FPS_TELEMETRY": "1", "PSX_START_CONSUMER": "1", "PSX_START_BISECT": "1",
+            "PSX_DIAGNOSTICS": "1"}
 
 
 def fail(text):
@@ -106,6 +111,69 @@ def check_start_button(log):
     print(f"Start held for {held} frames, seen at every stage")
 
 
+def crc_of(path):
+    return f"0x{zlib.crc32(path.read_bytes()):08X}"
+
+
+def loaded_from_disc(transfers, blocks):
+    """Whether what the drive's DMA moved is what the disc holds there."""
+    track = (disc.parent / "sample.1.bin").read_bytes()
+    for transfer, block in zip(transfers["newest"], blocks["newest"]):
+        words = transfer["first_words"]
+        if struct.pack(f"<{len(words)}I", *words) != track[block["lba"] * 2352 + 24:][:4 * len(words)]:
+            return False
+    return transfers["total"] == blocks["total"] > 0
+
+
+def check_parts():
+    """Each part of the console against what it must have done in that run."""
+    file = json.loads((out / "psx_diagnostics.json").read_text())
+    frames, cycles, bus, gpu = file["frame"], file["board"]["cycle"], file["bus"], file["gpu"]
+    drawn = sum(count for command, count in gpu["packets"]["by_command"].items() if 0x20 <= int(command, 16) < 0x80)
+    sectors = sum((disc.parent / f"sample.{track}.bin").stat().st_size // 2352 for track in (1, 2))
+    right = {
+        "reason": file["reason"] == "sdl_window_close",
+        "frames": frames == json.loads((out / "psx_last_run_report.json").read_text())["frame"],
+        "board": 0 <= cycles // 564480 - frames <= 1 and file["board"]["events_recorded"] > frames,
+        "processor": file["processor"]["interrupt_polls"]["delivered"] >= bus["interrupts"]["vblanks_acknowledged"],
+        "bus": frames - 120 < bus["interrupts"]["vblanks_acknowledged"] <= frames and
+               bus["display_lists"]["starts"] - bus["display_lists"]["completed"] in (0, 1),
+        "drive dma": loaded_from_disc(bus["drive_dma"]["transfers"], bus["drive_dma"]["blocks"]),
+        "gpu": gpu["packets"]["draw"] == drawn > 0 and gpu["display"]["width"] == 320,
+        "drive": file["drive"]["state"]["sectors"] == sectors and
+                 file["drive"]["stream"]["data_sectors"] == file["drive"]["state"]["int1_delivered"],
+        "sound": abs(file["sound"]["state"]["frames"] - cycles / 768) < 2 * 735,
+        "cards": [card["crc"] for card in file["ports"]["cards"]] ==
+                 [crc_of(path) for path in sorted(out.rglob("card?.mcd"))],
+        "bios": file["bios"]["crc"] == crc_of(next(out.rglob("openbios.bin"))),
+        "mods": file["mods"]["frames"] == frames,
+        "frontend": 0 <= frames - file["frontend"]["frame_times"]["frames"] <= 1,
+    }
+    if not all(right.values()):
+        fail(f"psx_diagnostics.json is wrong about {[part for part, fits in right.items() if not fits]}")
+    print(f"{len(right)} figures of the console's parts fit the run")
+
+
+def ask_by_signal():
+    """A player whose game seems to hang gets the file without any switch."""
+    for file in out.glob("psx_*.json"):
+        file.unlink()
+    process = start("asked.txt", "--headless")
+    try:
+        end = time.monotonic() + 60
+        while "executing from" not in (out / "asked.txt").read_text() and time.monotonic() < end:
+            time.sleep(0.1)
+        process.send_signal(signal.SIGUSR1)
+        if process.wait(60):
+            fail(f"SIGUSR1 led to status {process.returncode}")
+    finally:
+        process.kill()
+    left = json.loads((out / "psx_diagnostics.json").read_text())
+    if left["reason"] != "signal_soft" or len(list(out.glob("psx_freeze_dump_*"))) != 1:
+        fail("SIGUSR1 left no reports")
+    print("SIGUSR1 leaves the file beside a freeze dump")
+
+
 def fingerprint():
     """What both players of an online match must have in common: the disc's table of contents."""
     data, audio = ((disc.parent / f"sample.{track}.bin").stat().st_size // 2352 for track in (1, 2))
@@ -133,4 +201,6 @@ log = play()
 check_frames(log)
 check_counters(log)
 check_start_button(log)
+check_parts()
+ask_by_signal()
 refuse_online_play()

@@ -1,0 +1,71 @@
+#include "base/diagnostics.h"
+
+#include "base/checksums.h"
+#include "ports/controller_port.h"
+#include "ports/memory_cards.h"
+#include "ports/pads.h"
+#include "ports/port_diagnostics.h"
+
+#include <cstring>
+
+static void show_pad(Diagnostics& out, u32 port) {
+    u8 sticks[4], small, large;
+    pad_get_sticks(port, sticks);
+    pad_get_rumble(port, &small, &large);
+    out.add("connected", pad_is_connected(port), "buttons", Hex{pad_get_buttons(port)}, "sticks", sticks,
+            "analog", pad_get_analog_mode(port), "light_gun", pad_is_light_gun(port), "rumble_small", small,
+            "rumble_large", large);
+}
+
+static void show_card(Diagnostics& out, u32 card) {
+    const char* path = nullptr;
+    u16 first_bytes = 0;
+    i32 present = 0, unsaved = 0;
+    memcard_info(card, &path, &first_bytes, &present, &unsaved);
+    std::vector<u8> content(1024 * 128);
+    const u32 bytes = memcard_copy_out(card, 0, (u32)content.size(), content.data());
+    const char* const slash = path ? strrchr(path, '/') : nullptr;
+    out.add("file", slash ? slash + 1 : path, "present", present, "unsaved", unsaved, "first_bytes",
+            Hex{first_bytes}, "crc", Hex{crc32(content.data(), bytes)});
+}
+
+static void show_traffic(Diagnostics& out) {
+    const PortDiagnostics& d = port_diagnostics();
+    const SioStatus status = sio_status();
+    out.add("stat", Hex{status.stat}, "ctrl", Hex{status.ctrl}, "register_accesses", d.register_accesses,
+            "data_writes", d.data_writes, "dropped_bytes", d.dropped_bytes, "queued_bytes", d.queued_bytes,
+            "overflowed_bytes", d.overflowed_bytes, "interrupts", d.interrupts);
+    out.add("card_selections", d.card_selections, "card_commands", d.card_commands, "card_reads",
+            d.card_reads, "card_reads_completed", d.card_reads_completed, "card_interrupted",
+            d.card_interrupted, "card_highest_state", d.card_highest_state);
+    const auto records = [&](const char* name, const auto& ring, const auto& show) {
+        out.ring(name, ring.sequence, std::size(ring.records),
+                 [&](u64 n) { show(ring.records[n % std::size(ring.records)]); });
+    };
+    records("exchanges", d.exchanges, [&](const ExchangeRecord& r) {
+        out.add("serial", r.serial, "frame", r.frame, "sent", r.sent, "reply", r.reply, "device",
+                r.device_after, "card_state", r.card_state_after, "pc", Hex{r.pc});
+    });
+    records("acknowledges", d.acknowledges, [&](const AckRecord& r) {
+        out.add("serial", r.exchange_serial, "cycle", r.cycle, "i_stat", Hex{r.i_stat_after}, "device",
+                r.device, "port", r.port);
+    });
+    records("card_trace", d.card_trace, [&](const CardTraceRecord& r) {
+        out.add("type", r.type, "value", r.value, "cycle", r.cycle, "card_state", r.card_state, "pc",
+                Hex{r.pc});
+    });
+    records("card_commands_seen", d.transactions, [&](const CardTransaction& r) {
+        out.add("port", r.port, "command", r.command, "frame", r.address, "bytes", r.bytes, "end_state",
+                r.end_state, "end_code", r.end_code, "pc", Hex{r.start_pc});
+    });
+}
+
+void ports_diagnostics(Diagnostics& out) {
+    out.list("pads", [&] {
+        for (u32 port = 0; port < 2; port++) out.object(nullptr, [&] { show_pad(out, port); });
+    });
+    out.list("cards", [&] {
+        for (u32 card = 0; card < 2; card++) out.object(nullptr, [&] { show_card(out, card); });
+    });
+    out.object("traffic", [&] { show_traffic(out); });
+}

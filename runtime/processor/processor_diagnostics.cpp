@@ -1,0 +1,138 @@
+#include "base/diagnostics.h"
+
+#include "board/cpu_context.h"
+#include "bus/cycle_clock.h"
+#include "processor/diagnostics_counters.h"
+#include "processor/dispatch.h"
+#include "processor/game_entry.h"
+#include "processor/idle_skip.h"
+#include "processor/interpreter.h"
+#include "processor/interrupt_poll.h"
+#include "processor/precise_slices.h"
+#include "processor/recompiled/abi_table.h"
+#include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/generated_module.h"
+#include "processor/recompiled/native_overlays.h"
+#include "processor/scheduler.h"
+
+static void show_registers(Diagnostics& out) {
+    const CpuContext& cpu = *current_ctx;
+    out.add("pc", Hex{cpu.resume_pc}, "hi", Hex{cpu.hi}, "lo", Hex{cpu.lo}, "sr", Hex{cpu.cop0[COP0_SR]},
+            "cause", Hex{cpu.cop0[COP0_CAUSE]}, "epc", Hex{cpu.cop0[COP0_EPC]});
+    out.add("gpr", cpu.gpr, "gte_data", cpu.gte_data, "gte_control", cpu.gte_ctrl);
+}
+
+static void show_polls(Diagnostics& out) {
+    u64 slow, recheck, delivered, refused;
+    u32 this_frame, in_exception;
+    irq_poll_stats(&slow, &this_frame, &in_exception, &recheck, &delivered, &refused);
+    out.add("slow", slow, "outside_handlers_this_frame", this_frame, "in_exception", in_exception,
+            "recheck_cycles", recheck, "delivered", delivered, "refused_nested", refused);
+    IrqPollPaths p;
+    irq_poll_path_stats(&p);
+    out.add("polls", p.polls, "masked", p.masked, "nothing_pending", p.nothing_pending, "judged", p.judged);
+    IrqDeliverableStats d;
+    irq_deliverable_stats(&d);
+    out.add("overlays_asked", d.asked, "for_a_switch", d.for_a_switch, "not_accepted", d.masked, "too_early",
+            d.too_early, "nested", d.nested, "deliverable", d.deliverable);
+    out.add("exceptions", get_exception_epoch(), "exception_state", get_exception_state(), "last_pc",
+            Hex{get_irq_chk_pc()}, "last_cycle", (i64)get_irq_chk_cyc(), "target_pc",
+            Hex{get_checkpoint_target_pc()}, "latched_pc", Hex{get_dirty_resume()}, "latched_site",
+            get_dirty_resume_site(), "slow_since_load", get_tot_chk(), "quiet_since_load", get_fast_m());
+}
+
+static void show_dispatch(Diagnostics& out) {
+    const DispatchCounters& c = dispatch_counters;
+    out.add("dispatches", dispatch_count, "redispatches", redispatch_count, "depth", dispatch_depth,
+            "running", dispatch_in_progress(), "latch_sets", resume_latch_sets, "latch_clears",
+            resume_latch_clears);
+    out.add("interpreter_entries", c.interpreter_entries, "instructions", interp_instruction_count,
+            "overlay_instructions", dispatch_instructions_from(overlay_region_floor), "poll_redirects",
+            c.poll_redirects, "spaced_polls", c.spaced_polls, "largest_poll_gap", c.largest_poll_gap,
+            "zero_resumes", c.zero_resumes, "faults", interp_run_fault.count);
+}
+
+static void show_interpreted_calls(Diagnostics& out) {
+    out.ring("interpreted_calls", interp_call_trace_count(), 64, [&](u64 sequence) {
+        const InterpCallRecord& r = *interp_call_trace_record(sequence);
+        out.add("frame", r.frame, "cycle", r.cycle, "caller", Hex{r.caller}, "target", Hex{r.target}, "sp",
+                Hex{r.before.sp}, "outcome", r.outcome, "pc_after", Hex{r.after.resume_pc}, "ra_after",
+                Hex{r.after.ra}, "sp_after", Hex{r.after.sp}, "v0", Hex{r.v0}, "dispatches", r.dispatches,
+                "interpreter_runs", r.interpreter_runs, "polls", r.polls);
+    });
+}
+
+static void show_code_guards(Diagnostics& out) {
+    u32 written = 0, diverged = 0, rewritten = 0;
+    for (u32 i = 0; i < code_page_words_in_use(); i++) {
+        written += (u32)__builtin_popcount(text_written_word(i));
+        diverged += (u32)__builtin_popcount(text_diverged_word(i));
+        rewritten += (u32)__builtin_popcount(code_page_dirty_word(i));
+    }
+    u64 mismatches;
+    NativeMismatch last;
+    text_image_mismatch(&mismatches, &last);
+    out.add("rewritten_pages", rewritten, "written_text_pages", written, "diverged_text_pages", diverged,
+            "divergences", text_divergence_count_get(), "fallbacks", interp_fallback_count_get(),
+            "mismatches", mismatches, "last_mismatch", Hex{last.address}, "changed_functions",
+            text_functions_changed());
+    KblessStats k;
+    kbless_stats(&k);
+    out.add("kernel_functions", k.functions, "kernel_blessed", k.blessed, "kernel_rejected", k.rejected,
+            "kernel_answers", k.blessed_answers, "kernel_comparisons", k.computations, "kernel_resets",
+            k.resets);
+}
+
+static void show_segment_misses(Diagnostics& out) {
+    out.add("unique", segment_miss_unique(), "last_frame", segment_miss_frame());
+    out.ring("records", segment_miss_total(), 4096, [&](u64 sequence) {
+        if (const SegmentMissRecord* r = segment_miss_get(sequence))
+            out.add("from", Hex{r->from}, "to", Hex{r->to}, "ra", Hex{r->ra}, "sp", Hex{r->sp}, "frame",
+                    r->frame, "kind", segment_miss_kind_name(r->kind));
+    });
+}
+
+static void show_traced_functions(Diagnostics& out) {
+    out.list("filter", [&] {
+        for (u32 index = 0; index < fntrace_filter_count(); index++)
+            out.add(nullptr, Hex{fntrace_filter_get(index)});
+    });
+    out.ring("entries", fntrace_seq(), 4096, [&](u64 sequence) {
+        if (const FunctionEntryTraceRecord* r = fntrace_record(sequence))
+            out.add("frame", r->frame, "pc", Hex{r->pc}, "ra", Hex{r->ra}, "sp", Hex{r->sp}, "a0", Hex{r->a0},
+                    "a1", Hex{r->a1});
+    });
+}
+
+static void show_precise_slices(Diagnostics& out) {
+    const PreciseSliceStats& s = precise_slice_stats;
+    out.add("enabled", precise_slice_enabled, "slices", s.slices, "interrupts", s.interrupts, "entry_pc",
+            Hex{s.entry_pc}, "exit_pc", Hex{s.exit_pc}, "exit_reason", s.exit_reason, "iterations",
+            s.iterations);
+}
+
+void processor_diagnostics(Diagnostics& out) {
+    out.add("time", psx_guest_time_now(), "game_reached", game_entry_reached(),
+            "host_threads_per_guest_thread", !hle_scheduler_enabled(), "idle_skip", idle_skip_enabled());
+    if (current_ctx) out.object("registers", [&] { show_registers(out); });
+    out.object("interrupt_polls", [&] { show_polls(out); });
+    out.object("dispatch", [&] { show_dispatch(out); });
+    out.object("code", [&] { show_code_guards(out); });
+    out.object("segment_misses", [&] { show_segment_misses(out); });
+    out.object("function_trace", [&] { show_traced_functions(out); });
+    out.newest("stack_switches", stack_switch_copy, [&](const StackSwitchRecord& r) {
+        out.add("cycle", r.cycle, "frame", r.frame, "old_sp", Hex{r.old_sp}, "new_sp", Hex{r.new_sp}, "pc",
+                Hex{r.pc}, "ra", Hex{r.ra}, "thread", Hex{r.thread});
+    });
+    out.ring("function_entries", entry_trace.sequence, std::size(entry_trace.records), [&](u64 sequence) {
+        const EntryTraceRecord& r = entry_trace.records[sequence % std::size(entry_trace.records)];
+        out.add("cycle", r.cycle, "pc", Hex{r.pc}, "ra", Hex{r.ra}, "sp", Hex{r.sp});
+    });
+    out.object("precise_slices", [&] { show_precise_slices(out); });
+    show_interpreted_calls(out);
+    out.list("watched_crossings", [&] {
+        for (u32 address, index = 0; xprobe_watch_get((int)index, &address); index++)
+            out.add(nullptr, Hex{address});
+    });
+    out.json("crossings", xprobe_json);
+}
