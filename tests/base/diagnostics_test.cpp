@@ -14,8 +14,9 @@ TEST(DiagnosticsFile, HoldsEveryKindOfValue) {
     const char* const none = nullptr;
     const u8 bytes[] = {0, 255};
     out.object(nullptr, [&] {
-        out.add("number", -1, "large", ~0ull, "truth", true, "address", Hex{0x80010000}, "text", "a \"b\"\n\\",
-                "none", none, "bytes", bytes, "share", 0.25, "endless", INFINITY, "empty", std::vector<u32>{});
+        out.add("number", -1, "large", ~0ull, "truth", true, "address", Hex{0x80010000}, "text",
+                "a \"b\"\n\\", "none", none, "bytes", bytes, "share", 0.25, "endless", INFINITY, "empty",
+                std::vector<u32>{});
         out.ring("ring", 1000, 300, [&](u64 n) { out.add("n", n); });
         out.ring("short", 2, 300, [&](u64 n) { out.add("n", n); });
         out.json("made", [](char* buffer, int size) { return snprintf(buffer, size, "[%d]", size); });

@@ -91,7 +91,8 @@ TEST_F(Machine, PokesKeepTheEnhancementMemoryAsItWas) {
 }
 
 TEST_F(Machine, InterruptRegistersAreCountedAndTraced) {
-    const u64 vblanks = vblank_acknowledge_count(), enabled = i_mask_irq7_enabled_count(), events = event_ring_count();
+    const u64 vblanks = vblank_acknowledge_count(), enabled = i_mask_irq7_enabled_count(),
+              events = event_ring_count();
     i_stat = 3;
     psx_write32(0x1F801070, ~2u);
     EXPECT_EQ(vblank_acknowledge_count(), vblanks) << "another line's";

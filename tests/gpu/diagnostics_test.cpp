@@ -69,11 +69,11 @@ TEST_F(Diagnostics, FilterOfTheStretchedPackets) {
         NativeWideFilterMode mode;
         u32 lo, hi, value;
         int selected;
-    } cases[] = {{NW_SOURCE, 0x1000, 0x1000, 0, 1}, {NW_SOURCE, 0x1004, 0x2000, 0, 0},
-                 {NW_CLUT, 0, 0, 0x7F00, 1},        {NW_CLUT, 0, 0, 0x7F01, 0},
-                 {NW_TEXPAGE, 0, 0, 0x205, 1},      {NW_TAGGED, 0, 0, 0, 0},
-                 {NW_TEXTURED_UNTAGGED, 0, 0, 0, 1}, {NW_TEXTURED, 0, 0, 0, 1},
-                 {NW_ALL, 0, 0, 0, 1},              {NW_NOT_TEXTURED, 0, 0, 0, 0}};
+    } cases[] = {
+        {NW_SOURCE, 0x1000, 0x1000, 0, 1},  {NW_SOURCE, 0x1004, 0x2000, 0, 0}, {NW_CLUT, 0, 0, 0x7F00, 1},
+        {NW_CLUT, 0, 0, 0x7F01, 0},         {NW_TEXPAGE, 0, 0, 0x205, 1},      {NW_TAGGED, 0, 0, 0, 0},
+        {NW_TEXTURED_UNTAGGED, 0, 0, 0, 1}, {NW_TEXTURED, 0, 0, 0, 1},         {NW_ALL, 0, 0, 0, 1},
+        {NW_NOT_TEXTURED, 0, 0, 0, 0}};
     u32 selected = 0;
     for (const auto& c : cases) {
         nw_filter.mode = c.mode, nw_filter.lo = c.lo, nw_filter.hi = c.hi, nw_filter.value = c.value;

@@ -209,13 +209,17 @@ TEST_F(NativeOverlays, WhatIsKnownOfThemReadsAsJson) {
     const auto here = [](char* buffer, int size) { return native_overlay_index_json(PLACE, buffer, size); };
     EXPECT_TRUE(holds(here, "d['entries'][0]['loaded'] == 0 and d['entries'][0]['match'] == 1"));
     EXPECT_TRUE(call());
-    EXPECT_TRUE(holds(here, "d['entries'][0]['loaded'] == 1 and d['entries'][0]['file'] == '000a0000_00000001.so'"));
-    EXPECT_TRUE(holds(native_overlay_status_json,
-                      "d['recent'][0]['addr'] == '0x000A0000' and d['recent'][0]['returned'] == 1 and d['calls_total'] == 1"));
+    EXPECT_TRUE(
+        holds(here, "d['entries'][0]['loaded'] == 1 and d['entries'][0]['file'] == '000a0000_00000001.so'"));
+    EXPECT_TRUE(holds(
+        native_overlay_status_json,
+        "d['recent'][0]['addr'] == '0x000A0000' and d['recent'][0]['returned'] == 1 and d['calls_total'] == 1"));
     put_code(2);
-    EXPECT_TRUE(holds(native_overlay_candidates_json,
-                      "d[0]['match'] == 0 and d[0]['live'] != d[0]['crc'] and d[0]['gen'] != d[0]['val_gen']"));
-    EXPECT_TRUE(holds([](char* buffer, int) { return native_overlay_candidates_json(buffer, 100); }, "d == []"));
+    EXPECT_TRUE(
+        holds(native_overlay_candidates_json,
+              "d[0]['match'] == 0 and d[0]['live'] != d[0]['crc'] and d[0]['gen'] != d[0]['val_gen']"));
+    EXPECT_TRUE(
+        holds([](char* buffer, int) { return native_overlay_candidates_json(buffer, 100); }, "d == []"));
 }
 
 TEST_F(NativeOverlays, AWatchedAddressTellsWhatBecameOfIt) {

@@ -279,7 +279,7 @@ int runtime_shutdown() {
     rewind_shutdown();
     const int status = save_cards();
     if (!exit_requested) end_process_after(10); // what is left may meet a disk that doesn't answer
-    write_diagnostics(exit_origin, true); // while everything still stands
+    write_diagnostics(exit_origin, true);       // while everything still stands
     overlay_shutdown();
     close_audio();
     host_pads_close();
