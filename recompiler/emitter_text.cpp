@@ -4,7 +4,14 @@
 
 std::string hex(u32 value) { return value < 10 ? fmt::format("{}", value) : fmt::format("0x{:X}", value); }
 
-std::string reg(u32 n) { return n ? fmt::format("R({})", n) : "0u"; }
+u32* registers_in_variables;
+
+std::string reg(u32 n) {
+    if (n == 0) return "0u";
+    if (!registers_in_variables) return fmt::format("R({})", n);
+    *registers_in_variables |= 1u << n;
+    return fmt::format("r{}", n);
+}
 
 std::string address(const Instruction& i) {
     if (i.rs() == 0) return hex((u32)i.offset());
@@ -41,12 +48,12 @@ std::string computed(const Instruction& i) {
     case Op::xor_: return fmt::format("{} ^ {}", s, t);
     case Op::nor: return fmt::format("~({} | {})", s, t);
     case Op::slt: return fmt::format("(i32){} < (i32){}", s, t);
-    case Op::sltu: return fmt::format("{} < {}", s, t);
+    case Op::sltu: return i.rt() ? fmt::format("{} < {}", s, t) : "0u"; // nothing is less than zero
     case Op::addi:
     case Op::addiu:
         return i.rs() == 0 ? hex(extended) : extended ? fmt::format("{} + {}", s, hex(extended)) : s;
     case Op::slti: return fmt::format("(i32){} < {}", s, i.offset());
-    case Op::sltiu: return fmt::format("{} < {}u", s, hex(extended));
+    case Op::sltiu: return extended ? fmt::format("{} < {}u", s, hex(extended)) : "0u";
     case Op::andi: return fmt::format("{} & {}", s, hex(immediate));
     case Op::ori: return i.rs() == 0 ? hex(immediate) : fmt::format("{} | {}", s, hex(immediate));
     case Op::xori: return fmt::format("{} ^ {}", s, hex(immediate));

@@ -5,6 +5,7 @@
 
 std::string hex(u32 value);
 std::string reg(u32 n);
+extern u32* registers_in_variables; // while set, reg() names variables of the host and notes here which
 std::string address(const Instruction& i);
 std::string computed(const Instruction& i); // the value of an instruction that only computes
 u32 destination(const Instruction& i);      // of such an instruction

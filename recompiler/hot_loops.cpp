@@ -6,7 +6,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
+#include <utility>
 
 namespace {
 
@@ -19,24 +19,24 @@ bool fits(const Instruction& i) {
     return i.valid() && !coprocessor && !merges_into_memory && !i.links() && !i.jump_to_register();
 }
 
-void remove_all(std::string& text, const std::string& part) {
-    for (size_t at = 0; (at = text.find(part, at)) != std::string::npos;) text.erase(at, part.size());
-}
-
 } // namespace
+
+// Whether the loop can hold the instruction at `pc`.
+bool Emitter::stays_in_loop(u32 pc) const {
+    const Instruction i = decode(code.word(pc));
+    return fits(i) && runs_unhooked(i, pc) && !options.widescreen_sites.count(physical(pc));
+}
 
 // Behind the last branch back to `start`; 0 = no such loop.
 u32 Emitter::loop_end(u32 start) const {
     u32 end = 0;
     for (u32 pc = start; pc < start + 4 * loop_max && pc < current->end; pc += 4) {
         const bool slot = pc > start && decode(code.word(pc - 4)).transfers();
+        if ((!slot && !found.code.count(pc)) || !stays_in_loop(pc)) break;
         const Instruction i = decode(code.word(pc));
-        if ((!slot && !found.code.count(pc)) || !fits(i) || !runs_unhooked(i, pc) ||
-            options.widescreen_sites.count(physical(pc)))
-            break;
         if (!i.transfers()) continue;
         const u32 target = i.target(pc);
-        if (target == start) end = pc + 8;
+        if (target == start && stays_in_loop(pc + 4)) end = pc + 8;
         if (target > start && target <= pc) break; // a loop inside
     }
     return end && !wait_loop(start, end - 8).waits ? end : 0;
@@ -69,10 +69,19 @@ u32 Emitter::longest_round(u32 start, u32 end) const {
 void Emitter::hot_loop(u32 start) {
     const u32 end = loop_end(start);
     if (!end) return;
-    HotLoop loop{start, end, loop_lines(start, end), {start}, {}, false, false};
-    std::string before = std::move(out);
-    out.clear();
+    HotLoop loop{.start = start, .end = end, .lines = loop_lines(start, end)};
+    std::string body = hot_blocks(loop);
+    if (loop.behind_loads) body = hot_blocks(loop); // now that it is known
+    if (loop.closed) write_hot_loop(loop, body);
+}
+
+// All blocks that can be reached in the loop.
+std::string Emitter::hot_blocks(HotLoop& loop) {
+    const u32 start = loop.start;
+    std::string before = std::exchange(out, "");
     hot = &loop;
+    registers_in_variables = &loop.named;
+    loop.blocks = {start};
     std::set<u32> written;
     while (!loop.blocks.empty()) {
         const u32 pc = loop.blocks.extract(loop.blocks.begin()).value();
@@ -88,18 +97,14 @@ void Emitter::hot_loop(u32 start) {
         straight_body(at);
     }
     hot = nullptr;
-    std::string body = std::move(out);
-    out = std::move(before);
-    if (!loop.behind_loads) {
-        remove_all(body, "    begun = 0;\n");
-        remove_all(body, " - (begun & 2)");
-    }
-    if (loop.closed) write_hot_loop(loop, body);
+    registers_in_variables = nullptr;
+    return std::exchange(out, before);
 }
 
 void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
-    u32 changed = 0;
+    u32 changed = 0; // by blocks that were written, or not
     for (u32 pc = loop.start; pc < loop.end; pc += 4) changed |= decode(code.word(pc)).registers_written();
+    changed &= loop.named;
     const u32 longest = longest_round(loop.start, loop.end);
     std::string condition = fmt::format("plain_stores && cycle_counter + {} < quiet_limit", longest);
     if (!loop.behind_loads || !decode(code.word(loop.start)).load()) condition += " && !begun";
@@ -109,10 +114,8 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     line("i32 t = 0, shader = -1;");
     line("u32 polls = 0, stores = 0, leave;");
     for (u32 n = 1; n < 32; n++)
-        if (body.find(fmt::format("R({})", n)) != std::string::npos)
-            line(fmt::format("u32 r{0} = R({0});", n));
-    static const std::regex registers("R\\((\\d+)\\)");
-    out += std::regex_replace(body, registers, "r$1");
+        if (loop.named >> n & 1) line(fmt::format("u32 r{0} MAYBE_UNUSED = R({0});", n));
+    out += body;
     out += fmt::format("X_{:08X}:\n", loop.start);
     for (u32 n = 1; n < 32; n++)
         if (changed >> n & 1) line(fmt::format("R({0}) = r{0};", n));
@@ -149,7 +152,8 @@ bool Emitter::hot_edge(const Straight& at, u32 target) {
     if (at.shader >= 0) line(fmt::format("shader = {};", at.shader));
     if (edge.saved) line(fmt::format("if (!cut) t -= {};", edge.saved));
     if (edge.behind_load) line("t -= 2;");
-    if (decode(code.word(target)).load()) line(fmt::format("begun = {};", edge.behind_load ? 2 : 0));
+    if (hot->behind_loads && decode(code.word(target)).load())
+        line(fmt::format("begun = {};", edge.behind_load ? 2 : 0));
     line(fmt::format("goto H_{:08X}_{:08X};", hot->start, target));
     hot->blocks.insert(target);
     hot->behind_loads |= edge.behind_load;

@@ -188,7 +188,9 @@ void Emitter::straight_line(Straight& at, u32 pc) {
             go_on_generally(at, pc, fmt::format("!in_icache(0x{:08X})", pc));
         return;
     }
-    std::string text;
+    std::string text, arrives;
+    if (at.loads.pending != LoadShadow::none && !at.loads.latency)
+        arrives = fmt::format(" loads_over(ctx, {});", at.loads.pending); // a value out of a coprocessor
     if (at.loads.pending == LoadShadow::none) {
         if (const u32 lost = shaded(at, pc))
             text = fmt::format("cycle_counter += cut ? 0 : {}; cut = 1; ", lost);
@@ -198,7 +200,8 @@ void Emitter::straight_line(Straight& at, u32 pc) {
             text += "gone = 1; ";
         }
     }
-    line(fmt::format("if (UNLIKELY(!in_icache(0x{0:08X}))) {{ {1}take_line(ctx, 0x{0:08X}); }}", pc, text));
+    line(fmt::format("if (UNLIKELY(!in_icache(0x{0:08X}))) {{ {1}take_line(ctx, 0x{0:08X});{2} }}", pc, text,
+                     arrives));
 }
 
 void Emitter::straight_transfer(Straight& at, const Instruction& i, u32 pc) {
@@ -250,8 +253,11 @@ std::string Emitter::load_state(const Straight& at) const {
 void Emitter::go_on_generally(const Straight& at, u32 pc, const std::string& condition) {
     general_entries.insert(pc);
     const u32 done = (pc - at.start) / 4;
-    const std::string left =
-        at.covered && done <= at.covered ? fmt::format("give_shadow_back(ctx, begun - {}); ", done) : "";
+    std::string left;
+    if (at.covered && done <= at.covered)
+        left = fmt::format("give_shadow_back(ctx, begun - {}); ", done);
+    else if (pc == at.start && decode(code.word(pc)).load())
+        left = "give_load_back(ctx, begun); ";
     const std::string text =
         fmt::format("{}{} cycle_counter += {}; goto G_{:08X};", left, load_state(at), spent(at, pc), pc);
     if (condition.empty()) return line(text);
@@ -287,9 +293,12 @@ std::string Emitter::undisturbed(const ShadowedEdge& edge) {
     return text;
 }
 
-// What the instructions in the shadow will be charged too much.
-void Emitter::settle_shadow(const Straight& at, const ShadowedEdge& edge) {
+void Emitter::end_loads(const Straight& at) {
     if (at.shader >= 0) line(fmt::format("loads_over(ctx, {});", shader(at)));
+}
+
+// What the instructions in the shadow will be charged too much.
+void Emitter::settle_shadow(const ShadowedEdge& edge) {
     if (edge.saved) line(fmt::format("if (!cut) cycle_counter -= {};", edge.saved));
     if (edge.behind_load) line("cycle_counter -= 2;");
 }
@@ -298,9 +307,11 @@ void Emitter::straight_edge(const Straight& at, u32 target, u32 from) {
     if (hot) {
         if (hot_edge(at, target)) return;
         HotLoop* const loop = std::exchange(hot, nullptr);
+        u32* const variables = std::exchange(registers_in_variables, nullptr);
         std::string before = std::exchange(out, "");
         straight_edge(at, target, from);
         hot = loop;
+        registers_in_variables = variables;
         return line(loop_exit(std::exchange(out, before)));
     }
     if (target < current->entry || target >= current->end || !current->has_label(target))
@@ -309,9 +320,10 @@ void Emitter::straight_edge(const Straight& at, u32 target, u32 from) {
     if (edge.known) {
         line(fmt::format("if (LIKELY({}quiet_poll({}))) {{", at.loads.idle() ? "" : undisturbed(edge),
                          at.spent));
-        settle_shadow(at, edge);
+        end_loads(at);
+        if (target <= from) pass_rounds(at, target, from); // while the clock shows the time of the poll
+        settle_shadow(edge);
         if (beginning(target).looks_at_clock()) line(fmt::format("begun = {};", edge.behind_load ? 2 : 0));
-        if (target <= from) pass_rounds(at, target, from);
         line(fmt::format("goto F_{:08X};", target));
         line("}");
     }
@@ -332,7 +344,8 @@ void Emitter::call_in_shadow(const Straight& at, u32 target) {
         if (edge.known && !edge.behind_load && !has_function_hook(target)) {
             line(fmt::format("if (LIKELY({}enter_directly({}, {}))) {{", undisturbed(edge), at.spent,
                              (target - code.segments.front().run) / 4));
-            settle_shadow(at, edge);
+            end_loads(at);
+            settle_shadow(edge);
             line(fmt::format("ctx->resume_pc = {};", hex(target)));
             line("return;");
             line("}");

@@ -87,7 +87,7 @@ void Emitter::with_clock(Straight& at, const Instruction& i, u32 pc) {
 }
 
 void Emitter::straight_coprocessor(Straight& at, const Instruction& i, u32 pc) {
-    const bool first_load = at.loads.pending == LoadShadow::none;
+    const Straight before = at;
     const std::string note = " // " + disassemble(pc, i.word), value = reg(i.rt());
     at.spent += at.loads.instruction(i.named_registers());
     const std::string now = time(at, pc + 4);
@@ -107,7 +107,8 @@ void Emitter::straight_coprocessor(Straight& at, const Instruction& i, u32 pc) {
         line(fmt::format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, word_at(from));", at.spent,
                          i.rt()) +
              note);
-        at.spent += at.loads.gte_load(first_load);
+        line(fmt::format("if (UNLIKELY(far)) cycle_counter -= {};", sooner(before, i, pc)));
+        at.spent += at.loads.gte_load(before.loads.pending == LoadShadow::none);
         at.shader = 0;
         at.may_be_gone = false;
         return;

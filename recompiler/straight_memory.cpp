@@ -82,25 +82,25 @@ void Emitter::reach_memory(const Straight& exit, u32 exit_pc, const Straight& at
     const std::string place =
         merges(i) ? fmt::format("(({}) & ~3u)", address(i)) : fmt::format("({})", address(i));
     const u32 low_bits = game() || merges(i) ? 0 : access_bytes(i.op) - 1;
-    Straight then = at;
-    u32 sooner = at.loads.pending == LoadShadow::none ? first_load_cycles : 0;
-    if (i.load()) {
-        then.loads.ram_load(i.rt(), i.named_registers());
-        sooner += ram_latency - shaded(then, pc + 4);
-    } else {
-        sooner += gte_load_cycles;
-    }
     line(fmt::format("from = ram_at({0}); far = not_plain_ram({0}, {1});", place, low_bits));
     const std::string misaligned = low_bits ? fmt::format("({} & {}) || ", place, low_bits) : "";
-    const std::string early = fmt::format("{}{}", sooner, pc == at.start && i.load() ? " - (begun & 2)" : "");
-    if (hot) { // without calls
-        go_on_generally(exit, exit_pc,
-                        fmt::format("far && ({}!(from = scratchpad_place({})))", misaligned, place));
-        line(fmt::format("if (UNLIKELY(far)) t -= {};", early));
-    } else {
-        go_on_generally(exit, exit_pc,
-                        fmt::format("far && ({}!(from = scratchpad_at({}, {})))", misaligned, place, early));
-    }
+    const bool at_once = hot || i.op == Op::lwc2; // no calls there; here the time is told after a wait
+    go_on_generally(exit, exit_pc,
+                    at_once ? fmt::format("far && ({}!(from = scratchpad_place({})))", misaligned, place)
+                            : fmt::format("far && ({}!(from = scratchpad_at({}, {})))", misaligned, place,
+                                          sooner(at, i, pc)));
+    if (hot) line(fmt::format("if (UNLIKELY(far)) t -= {};", sooner(at, i, pc)));
+}
+
+// The cycles by which the scratchpad answers the load at `pc` before RAM does.
+std::string Emitter::sooner(const Straight& at, const Instruction& i, u32 pc) const {
+    u32 cycles = at.loads.pending == LoadShadow::none ? first_load_cycles : 0;
+    if (i.op == Op::lwc2) return fmt::format("{}", cycles + gte_load_cycles);
+    Straight then = at;
+    then.loads.ram_load(i.rt(), i.named_registers());
+    cycles += ram_latency - shaded(then, pc + 4);
+    const bool may_follow_load = pc == at.start && (!hot || hot->behind_loads);
+    return fmt::format("{}{}", cycles, may_follow_load ? " - (begun & 2)" : "");
 }
 
 void Emitter::straight_load(Straight& at, const Instruction& i, u32 pc) {

@@ -58,8 +58,8 @@ void return_to_sentinel(CpuContext* ctx) {
 // Whether the interpreter may run the target at all. Code that nobody has written since it was loaded belongs
 // to the module that holds it.
 bool interpretable(u32 target) {
-    if (psx_ram_code_dirty(target) || game_code_range_contains(target)) return true;
-    const u32 physical = physical_address(target);
+    const u32 physical = physical_address(target); // the game's code may also run in a mirror
+    if (psx_ram_code_dirty(target) || game_code_range_contains(physical)) return true;
     if (physical >= guest_ram_size) return false;
     const u32 image_end = text_image_installed() ? overlay_region_floor : 0;
     if (physical < image_end && (physical < KERNEL_END || physical >= text_image_lo)) return false;

@@ -266,6 +266,7 @@ static int read_cop0(Step step) {
     step.write(rt(step.word), cop0_before);
     step.ctx->pending_load_reg = (u8)rt(step.word);
     step.ctx->load_latency = 0;
+    note_moved_value(step.ctx);
     return 0;
 }
 

@@ -267,7 +267,8 @@ static int follow_on(Run& run, u32 next) {
         return 0;
     }
     if (physical >= RAM_BYTES_MAX || must_interpret(run, next)) return 1;
-    if (!game_code_range_contains(next) || game_entry_pristine(next)) return exit_to_compiled(run, next);
+    if (!game_code_range_contains(physical_address(next)) || game_entry_pristine(next))
+        return exit_to_compiled(run, next);
     return 1; // clean game code, but no place where compiled code can be entered
 }
 

@@ -68,4 +68,5 @@ void psx_gte_stall_move(CpuContext* ctx, u32 target_register) {
     ctx->load_latency = (u32)wait;
     if (wait) charge_cycles((u32)wait);
     ctx->pending_load_reg = (u8)target_register;
+    note_moved_value(ctx);
 }

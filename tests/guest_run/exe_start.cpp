@@ -64,7 +64,7 @@ void guard_compiled_code() {
         overlay_region_floor = exe_start() + exe_bytes();
         set_text_image_guard(exe_start(), &exe[EXE_HEADER_BYTES], exe_bytes());
     }
-    if (game_module || capture_store_armed) set_game_entry_address(exe_word(START_PC));
+    set_game_entry_address(exe_word(START_PC)); // interpreted programs find the same memory
 }
 
 int replace_shell(CpuContext* ctx, u32 physical) {

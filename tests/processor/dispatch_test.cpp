@@ -76,6 +76,9 @@ TEST_F(Dispatch, CompiledGameCodeUntilItIsOverwritten) {
 
     EXPECT_EQ(psx_dispatch(&ctx, 0x80010000, 0), 1);
     EXPECT_EQ(ctx.gpr[2], 100u);
+    EXPECT_EQ(psx_dispatch(&ctx, 0x80210000, 0), 1); // the same memory, and other return addresses
+    EXPECT_EQ(ctx.gpr[2], 7u);
+    EXPECT_EQ(ctx.resume_pc, 0x80005000u);
     psx_write32(0x80010000, ADDIU_V0_7 + 1);
     EXPECT_EQ(psx_dispatch(&ctx, 0x80010000, 0), 1);
     EXPECT_EQ(ctx.gpr[2], 8u);

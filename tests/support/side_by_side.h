@@ -24,6 +24,7 @@ struct CompiledCode {
     // Goes on at `pc` in place of calling the function; only the places where it comes back
     // are compared then.
     std::function<void(CpuContext* ctx, u32 pc)> enter = {};
+    std::function<void(CpuContext* ctx, std::mt19937& random)> registers = {}; // to begin with
     // Physical; a run that writes here ends: only the interpreter notices.
     std::vector<std::pair<u32, u32>> code;
 };

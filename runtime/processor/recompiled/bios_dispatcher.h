@@ -39,7 +39,7 @@ static int take_call_vector(CpuContext* ctx, u32 pc, u32 physical) {
         target = (w0 << 16) + (u32)(i16)w1; // lui t0; addiu t0,t0; jr t0; nop
         masks = long_masks;
         steps = 4;
-    } else if ((w0 & 0xFFFF0000) == 0x24080000 && w1 == 0x01000008 && w2 == 0) {
+    } else if ((w0 & 0xFFFF0000) == 0x24080000 && w1 == 0x01000008 && w2 == 0 && w3 == 0) {
         target = (u32)(i16)w0; // addiu t0,zero; jr t0; nop
         masks = short_masks;
         steps = 3;

@@ -11,6 +11,7 @@
 #include "processor/interrupt_poll.h"
 #include "processor/load_delay.h"
 #include "processor/precise_slices.h"
+#include "processor/recompiled/instruction_support.h"
 
 i32 dispatch_depth;
 u64 dispatch_count;
@@ -20,6 +21,13 @@ u64 resume_latch_clears;
 u64 redispatch_count;
 
 i32 generated_code_linked;
+
+static int shadows_left_behind(const CpuContext* ctx) {
+    u32 all = 0;
+    for (u32 reg = 0; reg < NO_LOAD_REG; reg++)
+        all |= reg == ctx->load_overlap_reg ? 0 : ctx->load_countdown[reg];
+    return all || leaves_shadow_behind(ctx);
+}
 
 void refresh_plain_timing(void) {
     const int timing =
@@ -31,7 +39,8 @@ void refresh_plain_timing(void) {
     plain_stores = !thread_trace_enabled && !store_value_armed &&
                    (!current_ctx || (current_ctx->write32 == psx_write32 &&
                                      !(current_ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE)));
-    plain_timing = timing && !stepped && !watched && !switch_pending;
+    plain_timing = timing && !stepped && !watched && !switch_pending &&
+                   !(current_ctx && shadows_left_behind(current_ctx));
     end_quiet_time();
 }
 

@@ -77,6 +77,7 @@ FORM_ROUTINE u32 move_from_cop0(CpuContext* ctx, u32 reg, u32 rt) {
     read_registers(ctx, 0);
     ctx->pending_load_reg = (u8)rt;
     ctx->load_latency = 0;
+    note_moved_value(ctx);
     return value;
 }
 

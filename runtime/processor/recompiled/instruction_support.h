@@ -66,6 +66,20 @@ SUPPORT_ROUTINE void charge_instruction(u32 n) {
 
 #include "processor/recompiled/load_overlap.h"
 
+// Once the value on its way out of a coprocessor arrives, what is left of the shadow before it, or its own,
+// may stay behind under the number of a register that no longer counts, and is found when that number comes
+// up again.
+SUPPORT_ROUTINE int leaves_shadow_behind(const CpuContext* ctx) {
+    const u8 before = ctx->load_overlap_reg, arriving = ctx->pending_load_reg, after = before | arriving;
+    if (arriving == NO_LOAD_REG) return 0;
+    return (after != before && ctx->load_countdown[before] > 1) || (after != arriving && ctx->load_latency);
+}
+
+// Straight code doesn't look for such rests.
+SUPPORT_ROUTINE void note_moved_value(const CpuContext* ctx) {
+    if (UNLIKELY(leaves_shadow_behind(ctx))) plain_timing = 0, end_quiet_time();
+}
+
 SUPPORT_ROUTINE void flush_cycles(void) {
     if (UNLIKELY(external_cycle_accumulator != 0))
         psx_flush_cycles();

@@ -61,6 +61,7 @@ FORM_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
         return;
     }
     flush_cycles();
+    if (cycle_counter >= next_event_deadline) charge_cycles(0); // straight code has brought it there
     full_poll(ctx, target);
     refresh_plain_timing(); // host code ran, or an interrupt
 }

@@ -102,6 +102,14 @@ FORM_ROUTINE void give_shadow_back(CpuContext* ctx, i32 cycles) {
     if (cycles > 0) ctx->load_countdown[ctx->load_overlap_reg] = (u8)cycles;
 }
 
+// The same where the stretch begins with a load right behind another one, and was to cost less.
+FORM_ROUTINE void give_load_back(CpuContext* ctx, i32 begun) {
+    if (!(begun & 2)) return;
+    cycle_counter += 2;
+    ctx->pending_load_reg = 0; // any but the one that is loaded now
+    ctx->load_latency = 0;
+}
+
 // Fetches the line that the stretch has come to.
 FORM_ROUTINE void take_line(CpuContext* ctx, u32 pc) {
     ctx->load_overlap_reg = 0;

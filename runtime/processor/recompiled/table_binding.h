@@ -31,6 +31,7 @@ SUPPORT_ROUTINE void exit_function(void) { flush_cycles(); }
 
 SUPPORT_ROUTINE void begin_dispatch(void) {}
 SUPPORT_ROUTINE void interrupts_changed(void) {} // each poll asks the program
+SUPPORT_ROUTINE void note_moved_value(const CpuContext* ctx) { (void)ctx; }
 SUPPORT_ROUTINE void poll(CpuContext* ctx) { runtime_table->psx_native_irq_poll(ctx); }
 
 SUPPORT_ROUTINE void poll_at(CpuContext* ctx, u32 target) {
