@@ -1,7 +1,6 @@
 #include "support/side_by_side.h"
 
 #include "board/guest_memory.h"
-#include "board/interrupts.h"
 #include "bus/cycle_clock.h"
 #include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
@@ -124,14 +123,19 @@ void change_looked_at_words(const CpuContext* ctx) {
         note_store(0x80000000 + at, (u32)mix(at, run->events), 4);
 }
 
+// It asks, but the controller's own registers show nothing: code in libraries looks there first.
+void ask_for_interrupt(CpuContext* ctx, bool wanted) {
+    ctx->cop0[COP0_CAUSE] = wanted ? CAUSE_IP2 : 0;
+    end_quiet_time();
+}
+
 void poll(CpuContext* ctx, u32 target) {
     if (!(ctx->cop0[COP0_CAUSE] & CAUSE_IP2)) return;
     note_transfer(ctx, target);
     if (run->events == conditions->events.size()) end_run("time is up");
     if (conditions->every_poll) return;
     change_looked_at_words(ctx);
-    i_stat = 0;
-    sync_cause_ip2();
+    ask_for_interrupt(ctx, false);
 }
 
 void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc) {
@@ -198,17 +202,12 @@ template <typename Work> Run record(CpuContext* ctx, Work&& work) {
     current = {};
     current.ctx = ctx;
     run = &current;
-    i_mask = 1;
-    i_stat = conditions->every_poll;
-    sr_word_ptr_set(&ctx->cop0[COP0_SR]);
-    set_cause_word_ptr(&ctx->cop0[COP0_CAUSE]);
-    sync_cause_ip2();
     current_ctx = ctx;
+    ask_for_interrupt(ctx, conditions->every_poll);
     start_clock();
     if (!setjmp(stop)) work(ctx);
     run = nullptr;
     in_event_processing = 0;
-    i_stat = i_mask = 0;
     for (Run::OldWord word : current.overwritten) {
         memcpy(&word.word, word.place, 4);
         current.left.push_back(word);
@@ -464,8 +463,7 @@ void __wrap_vblank_check() {
     const std::vector<u64>& events = conditions->events;
     while (run->events < events.size() && events[run->events] <= cycle_counter) {
         run->events++;
-        i_stat = 1;
-        sync_cause_ip2();
+        ask_for_interrupt(run->ctx, true);
     }
     if (running_code->enter && run->events == events.size()) end_run("time is up");
 }

@@ -30,8 +30,8 @@ namespace {
 // generator's input stays.
 std::string wrapped_compiler(const std::string& compiler, const fs::path& toolchain, const fs::path& folder) {
     std::string names;
-    for (const char* name :
-         {"psx_read32", "psx_read16", "psx_read8", "psx_checkpoint", "psx_syscall", "run_due_events"})
+    for (const char* name : {"psx_read32", "psx_read16", "psx_read8", "psx_write32", "psx_write16",
+                             "psx_write8", "psx_checkpoint", "psx_syscall"})
         names += fmt::format(" -D{0}=__wrap_{0}", name);
     const fs::path home = folder / compiler;
     fs::create_directories(home);
