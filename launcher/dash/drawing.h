@@ -18,6 +18,7 @@ struct Rect {
 const ImU32 white = IM_COL32_WHITE;
 constexpr ImU32 White(int alpha) { return IM_COL32(255, 255, 255, alpha); }
 constexpr ImU32 Black(int alpha) { return IM_COL32(0, 0, 0, alpha); }
+const ImU32 failure_red = IM_COL32(255, 130, 120, 255); // of words on the page
 ImU32 ColorWithAlpha(const ImVec4& color, float factor);
 
 // A wrap width of 0 doesn't wrap.

@@ -115,12 +115,15 @@ void Rows::Header(const std::string& text) {
     Finish(46 * scale);
 }
 
-void Rows::Note(const std::string& text, bool dim) {
+void Rows::Paragraph(const std::string& text, ImU32 color) {
     const float wrap = std::max((max.x - min.x) / scale - 48, 0.0f);
     ImFont* font = Current().Body();
-    DrawText(font, White(dim ? 158 : 229), text, {min.x + 24 * scale, cursor_y + 6 * scale}, 15, wrap);
+    DrawText(font, color, text, {min.x + 24 * scale, cursor_y + 6 * scale}, 15, wrap);
     Finish(TextSize(font, text, 15, wrap).y + 18 * scale);
 }
+
+void Rows::Note(const std::string& text, bool dim) { Paragraph(text, White(dim ? 158 : 229)); }
+void Rows::Failure(const std::string& text) { Paragraph(text, failure_red); }
 
 void Rows::Info(const std::string& label, const std::string& value) {
     ImFont* font = Current().Body();

@@ -41,6 +41,7 @@ class Rows {
 
     void Header(const std::string& text);
     void Note(const std::string& text, bool dim);
+    void Failure(const std::string& text);
     void Info(const std::string& label, const std::string& value);
     void Progress(const std::string& label, float fraction); // negative: amount unknown
 
@@ -71,6 +72,7 @@ class Rows {
   private:
     bool Row(const std::string& label, const std::string& help,
              float height); // true: the presses are for this row
+    void Paragraph(const std::string& text, ImU32 color);
     void DrawSelection();
     void TakeMouse(int index);
     void Finish(float height) { cursor_y += height; }

@@ -84,7 +84,7 @@ static void DrawChoices(App& app, Rows& rows, int index) {
     const GameJobs& jobs = app.games[(size_t)index]->jobs;
     chosen_at = ImGui::GetTime();
     rows.Note(sources.explanation(game), true);
-    if (jobs.error && !jobs.message.empty()) rows.Note(jobs.message, false);
+    if (jobs.error && !jobs.message.empty()) rows.Failure(jobs.message);
     DrawFoundCopies(app, rows, index);
     if (app.source_window.IsOpen())
         rows.Note(sources.texts.choosing, true);

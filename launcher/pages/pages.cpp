@@ -17,7 +17,7 @@ void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at,
     using namespace dash;
     const GameJobs& jobs = app.games[(size_t)game]->jobs;
     const bool works = app.JobRuns(game), failed = !works && jobs.error;
-    const ImU32 color = failed ? IM_COL32(255, 130, 120, 255) : White(works ? 216 : 183);
+    const ImU32 color = failed ? failure_red : White(works ? 216 : 183);
     DrawText(Current().Body(), color, line, at, size, 600);
     if (works)
         DrawProgressBar(white, {at.x, at.y + Px(30)}, {at.x + Px(400), at.y + Px(36)}, jobs.task.Progress());

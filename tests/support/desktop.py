@@ -1,4 +1,4 @@
-"""A desktop of its own for one test, with a window manager, a keyboard, a mouse and a gamepad."""
+"""A desktop of its own for one test, with a window manager if wanted, a keyboard, a mouse and a gamepad."""
 import os
 import pathlib
 import subprocess
@@ -17,14 +17,15 @@ def processor_seconds(process):
 
 
 class Desktop:
-    def __init__(self, out, width, height):
+    def __init__(self, out, width, height, managed=True):
         self.out, self.programs = pathlib.Path(out), []
         self.server = Display(width, height).__enter__()
         self.environment = {name: value for name, value in os.environ.items()
                             if not name.startswith(("PSX_", "LD_", "SDL_"))}
         self.environment |= {"DISPLAY": self.server.name, "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"}
-        self.start(["openbox"], env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        wait_until(self.is_managed, "the window manager")
+        if managed:
+            self.start(["openbox"], env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+            wait_until(self.is_managed, "the window manager")
 
     def __enter__(self):
         return self

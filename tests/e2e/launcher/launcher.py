@@ -1,7 +1,8 @@
 """launcher.py LAUNCHER LAUNCHER_RIG GAME_RIG SAMPLE OUT: with an empty home folder and by gamepad alone: home page, game page,
 the disc found and installed, Play, the race in its own window, Back and Start held, game page again. In between the mouse is
-used, and the launcher is looked at while the race goes on. Then a disc is dropped on a launcher that has no focus. A picture of
-each stays in OUT."""
+used, and the launcher is looked at while the race goes on. Then a disc is dropped on a launcher that has no focus, and played in
+an arcade cabinet, where nothing runs but this. A picture of each stays in OUT."""
+import os
 import pathlib
 import shutil
 import subprocess
@@ -41,7 +42,7 @@ class Launcher:
             fail(f"the window doesn't fill the screen: {place}")
 
     def has_focus(self):
-        return self.desktop.xdotool("getactivewindow") == [self.window]
+        return self.desktop.xdotool("getwindowfocus") == [self.window]
 
     def wait_for_rest(self, before=None):
         """Until the page is another than before and moves no more."""
@@ -56,7 +57,7 @@ class Launcher:
         self.wait_for_rest(before)
         self.desktop.picture(f"{name}.png")
 
-    def wake(self):
+    def wake(self, picture):
         """What is pressed in the first moment counts as held from before."""
         first = self.desktop.server.grab()
 
@@ -64,8 +65,7 @@ class Launcher:
             self.pad.press("right")
             return differ(self.desktop.server.grab(), first)
         wait_until(wakes, "an answer")
-        self.press("left", "1_home")
-
+        self.press("left", picture)
 
     def points(self):
         """Whether the mouse pointer is seen."""
@@ -92,7 +92,7 @@ def games():
 
 
 def install_the_disc(launcher):
-    launcher.wake()
+    launcher.wake("1_home")
     opened = launcher.files.read_text()
     time.sleep(1)
     if launcher.files.read_text() != opened:
@@ -152,6 +152,34 @@ def drop_a_disc(desktop):
         fail("the launcher takes the focus")
 
 
+def play_in_a_cabinet(desktop):
+    """Without a window manager, which would hand the keyboard on when the game's window goes."""
+    hands = Pad(out / "game.script")
+    launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
+    launcher.wake("11_home")
+    launcher.press("a", "11_game_page")
+    launcher.press("a", "12_note")
+    launcher.pad.press("a")
+    wait_until(games, "the game")
+    wait_until(lambda: not launcher.has_focus(), "the game's window")
+    hands.set("back", True)
+    hands.set("start", True)
+    wait_until(lambda: not games(), "the end of the game")
+    wait_until(launcher.has_focus, "the keyboard's return")
+    launcher.wait_for_rest()
+    before = desktop.server.grab()
+    desktop.xdotool("key", "Escape")
+    launcher.wait_for_rest(before)
+    desktop.picture("13_cabinet.png")
+
+
+def ends_without_a_display():
+    environment = {name: value for name, value in os.environ.items() if name not in ("DISPLAY", "WAYLAND_DISPLAY")}
+    result = subprocess.run([program, "--offline"], env=environment | {"HOME": str(home)}, capture_output=True, text=True, timeout=60)
+    if result.returncode != 1 or "No display was found." not in result.stderr:
+        fail(f"without a display it ends with {result.returncode}: {result.stderr}")
+
+
 def to_the_race_and_back(desktop):
     hands = Pad(out / "game.script")
     launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
@@ -193,3 +221,6 @@ for file in sample.glob("sample.*"):
 with Desktop(out, 1280, 720) as desktop:
     to_the_race_and_back(desktop)
     drop_a_disc(desktop)
+with Desktop(out, 1280, 720, managed=False) as cabinet:
+    play_in_a_cabinet(cabinet)
+ends_without_a_display()

@@ -117,13 +117,25 @@ def held_over_a_change_of_focus(first, desktop):
     other.close()
 
 
+def binds_the_key_that_goes_back(widgets):
+    widgets.pad.press(*["up"] * 9, *["down"] * 5)
+    widgets.wait("selected Accelerate")
+    since = len(widgets.lines())
+    widgets.desktop.xdotool("key", "Return")
+
+    def takes_it():
+        widgets.desktop.xdotool("key", "BackSpace")
+        return "key Backspace" in widgets.lines()[since:]
+    wait_until(takes_it, "a binding to Backspace", 20)
+
+
 def costs_little_at_rest(widgets):
     widgets.pad.press(*["up"] * 9)
-    time.sleep(1)
+    time.sleep(8)  # the frame around the choice breathes a few times
     rest = widgets.seconds_used(lambda: time.sleep(3))
     moving = widgets.seconds_used(lambda: [widgets.pad.press("down", "up") for _ in range(10)])
     print(f"processor time of 3 s: {rest:.2f} s at rest, {moving:.2f} s while something moves")
-    if rest > 0.5 * moving:
+    if rest > 0.3 * moving:
         fail("a page at rest costs as much as one that moves")
 
 
@@ -195,6 +207,7 @@ def show(width, height):
         if width == 1280:
             each_press_is_its_action(widgets)
             held_over_a_change_of_focus(widgets, desktop)
+            binds_the_key_that_goes_back(widgets)
             costs_little_at_rest(widgets)
         settings = widgets.close()
         if [settings.get(key) for key in ("widescreen", "rate", "volume")] != ["off", "60", "70"]:
