@@ -1,6 +1,6 @@
 """release.py RUNTIME PACKAGE OUT LAUNCHERS TAG_PREFIX: an older AppImage meets a server that has a newer one. The first
-download breaks off; at the next start it ends as the newer one, running, with saves and settings as they were. Its picture
-stays in OUT."""
+download breaks off; at the next start it ends as the newer one, running, with saves and settings as they were, but not before
+the player has chosen a disc image. Its picture stays in OUT."""
 import functools
 import hashlib
 import http.server
@@ -11,6 +11,7 @@ import shutil
 import subprocess
 import sys
 import threading
+import time
 
 from appimage import launchers, pack
 from desktop import Desktop
@@ -21,6 +22,7 @@ tag_prefix = sys.argv[5]
 published, home, mounts = out / "published", out / "home", out / "mounts"
 name = "PindleDashmireRecompiled-1.1.0-linux-x86_64.AppImage"
 image = out / "apps/Pindle's Race.AppImage"
+choosing = out / "choosing"  # is there while the file window is open
 kept = {"saves/pindle_dashmire/card1.mcd": bytes(range(256)) * 512,
         "saves/pindle_dashmire/pindle_dashmire.toml": b'[game]\nvibration = "off"\n'}
 settings = ["ui_sounds = off", "fullscreen = off", "return_note_seen = on"]
@@ -58,6 +60,8 @@ class Pages(http.server.SimpleHTTPRequestHandler):
     def do_GET(self):
         if self.path.endswith(".AppImage") and not self.server.broken:
             return self.break_off()
+        if self.path.endswith(".AppImage"):
+            wait_until(choosing.exists, "the file window")
         if not self.path.startswith("/repos/maker/game/releases?"):
             return super().do_GET()
         answer = self.server.releases()
@@ -89,14 +93,27 @@ def running(version):
 def start(desktop, server):
     environment = desktop.environment | {
         "XDG_DATA_HOME": str(home), "TMPDIR": str(mounts), "SDL_AUDIODRIVER": "dummy", "no_proxy": "*",
-        "APPIMAGE": "/of/another/program", "APPDIR": "/of/another"}
-    return desktop.start([image, "--release-server", server.address], env=environment, stdout=open(out / "log.txt", "w"),
-                         stderr=subprocess.STDOUT)
+        "APPIMAGE": "/of/another/program", "APPDIR": "/of/another", "PATH": f"{out}/tools:{os.environ['PATH']}"}
+    return desktop.start([image, "--release-server", server.address, "--view", "install:0"], env=environment,
+                         stdout=open(out / "log.txt", "w"), stderr=subprocess.STDOUT)
 
 
-def close_window(desktop):
+def press(desktop, key):
     window = desktop.xdotool("search", "--sync", "--onlyvisible", "--name", "Dudivaredu")[0]
-    desktop.xdotool("windowactivate", "--sync", window, "key", "alt+F4")
+    desktop.xdotool("windowactivate", "--sync", window, "key", key)
+
+
+def choose_a_disc(desktop):
+    """The update is installed meanwhile, and waits."""
+    def opens():
+        press(desktop, "Return")
+        return choosing.exists()
+    wait_until(opens, "the file window")
+    wait_until(lambda: image.read_bytes() == (published / name).read_bytes(), "the installed update")
+    time.sleep(3)
+    if running("1.1.0"):
+        fail("the launcher restarts while a disc image is chosen")
+    choosing.unlink()
 
 
 shutil.rmtree(out, ignore_errors=True)
@@ -105,17 +122,21 @@ for path, content in kept.items():
     (home / "pindle_dashmire" / path).write_bytes(content)
 (home / "pindle_dashmire/pindle_dashmire.txt").write_text("\n".join(settings) + "\n")
 mounts.mkdir()
+(out / "tools").mkdir()
+(out / "tools/zenity").write_text(f"#!/bin/sh\n: > '{choosing}'\nwhile [ -e '{choosing}' ]; do sleep 0.1; done\nexit 1\n")
+(out / "tools/zenity").chmod(0o755)
 pack(runtime, image, programs / "1.0.0/bin", package)
 publish()
 with Desktop(out, 1280, 720) as desktop:
     server = Server()
     older = start(desktop, server)
     wait_until(lambda: server.broken, "a download that breaks off")
-    close_window(desktop)
+    press(desktop, "alt+F4")
     if older.wait(60) or image.read_bytes() == (published / name).read_bytes():
         fail("half of a download counts")
     older = start(desktop, server)
     wait_until(lambda: running("1.0.0"), "the older launcher")
+    choose_a_disc(desktop)
     wait_until(lambda: running("1.1.0"), "the newer launcher")
     if older.wait(60):
         fail(f"the older launcher ended with {older.returncode}: {out / 'log.txt'}")
@@ -123,7 +144,7 @@ with Desktop(out, 1280, 720) as desktop:
     desktop.picture("newer.png")
     if digest(image) != digest(published / name) or image.stat().st_mode & 0o777 != 0o755:
         fail(f"{image} is not the published file")
-    close_window(desktop)
+    press(desktop, "alt+F4")
     wait_until(lambda: not launchers(mounts), "the newer launcher's end")
     wait_until(lambda: not os.listdir(mounts), "the end of what held its files")
 for path, content in kept.items():
