@@ -107,8 +107,10 @@ static bool UnpackFile(archive* reader, const fs::path& to) {
 static bool UnpackEntry(archive* reader, archive_entry* entry, const fs::path& folder,
                         const PathFilter& filter) {
     const char* name = archive_entry_pathname(entry);
-    if (!name || !*name) return false;
-    const fs::path path = fs::path(name).lexically_normal();
+    if (name && !*name) return false;
+    fs::path path = fs::path(name ? name : "save with an unreadable name").lexically_normal();
+    for (int number = 2; !name && fs::exists(folder / path); number++) // earlier versions wrote such names
+        path = "save with an unreadable name " + std::to_string(number);
     if (path.is_absolute() || *path.begin() == "..") return false;
     if (archive_entry_filetype(entry) == AE_IFDIR) return true;
     if (archive_entry_filetype(entry) != AE_IFREG || archive_entry_hardlink(entry)) return false;

@@ -3,9 +3,14 @@
 
 #include "base/host_services.h"
 
+#include "support/temp_folder.h"
+
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 
@@ -28,6 +33,25 @@ TEST(ReportText, WritesNumbersAndWordsAsPrintfDoes) {
     expect_as_printf("%u %x %X %08X %02x %05X", UINT_MAX, 0xabcu, 0xABCu, 0x12u, 5u, 0x123456u);
     expect_as_printf("%llu %lld %llX", ULLONG_MAX, LLONG_MIN, 0x123456789ABCull);
     expect_as_printf("%04d-%02u %3d", 7, 8u, 9);
+}
+
+// As on a full disk.
+TEST(ReportText, AFileThatFindsNoRoomLeavesTheOldOne) {
+    const TempFolder folder;
+    const std::string path = folder.write("report", "the last one").string();
+    static char buffer[20000];
+    ReportText text = {buffer, sizeof buffer};
+    for (int i = 0; i < 2000; i++) text.add("%s", "too long ");
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small = {4096, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_FALSE(text.write_file(path.c_str()));
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(folder.read("report"), "the last one");
+    EXPECT_TRUE(text.write_file(path.c_str()));
+    EXPECT_EQ(folder.read("report"), buffer);
 }
 
 TEST(Messages, LongLinesBreakAtSpacesAndPathsAtSlashes) {

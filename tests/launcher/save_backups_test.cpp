@@ -78,6 +78,14 @@ TEST_F(SaveBackups, BringBackNamesFromOldSystemsAndNothingAtAll) {
     ASSERT_EQ(RestoreSaveBackup(task, *game, Newest()), "");
     for (const std::string& name : names) EXPECT_EQ(home.read(saves + name), name);
 
+    // Earlier versions said that all names were UTF-8.
+    ASSERT_TRUE(Shell(
+        "python3 -c \"import os, zipfile; p = os.environ['H'] + '/bad.zip'; z = zipfile.ZipFile(p, 'w'); z.writestr('k\\xe4rt', 'one'); z.writestr('l\\xe4rt', 'two'); z.close(); b = open(p, 'rb').read(); open(p, 'wb').write(b.replace(b'\\xc3\\xa4', b'\\xe4X'))\""));
+    ASSERT_EQ(RestoreSaveBackup(task, *game, home.path / "bad.zip"), "");
+    EXPECT_EQ(home.read(saves + "save with an unreadable name") +
+                  home.read(saves + "save with an unreadable name 2"),
+              "onetwo");
+
     ASSERT_EQ(DeleteSaves(task, *game), "");
     home.write(saves + "cache/shader", "big");
     ASSERT_EQ(DeleteSaves(task, *game), "");

@@ -22,6 +22,7 @@ int rename(const char* from, const char* to) noexcept {
     return Fails() ? -1 : (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
 }
 int link(const char* from, const char* to) noexcept {
+    if (disk_faults.no_links) return errno = ENOSYS, -1;
     return Fails() ? -1 : (int)syscall(SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0);
 }
 int mkdir(const char* path, mode_t mode) noexcept {

@@ -5,6 +5,7 @@
 #include <ctime>
 #include <gtest/gtest.h>
 #include <random>
+#include <sys/stat.h>
 
 using namespace cvf;
 
@@ -152,4 +153,6 @@ TEST(FileList, ReportsWhatDiffersInTheFolder) {
     std::string error;
     EXPECT_FALSE(ReadFileList(folder.path / "folder", &error));
     EXPECT_EQ(error, "cannot read");
+    mkfifo((folder.path / "pipe").c_str(), 0600); // nobody writes into it
+    EXPECT_FALSE(ReadFileList(folder.path / "pipe"));
 }

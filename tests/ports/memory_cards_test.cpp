@@ -139,6 +139,14 @@ TEST_F(MemoryCards, UnusableFilesStayAsTheyAre) {
     EXPECT_FALSE(memcard_present(0) || memcard_present(1));
 }
 
+TEST_F(MemoryCards, NamedCardGetsItsFolder) {
+    const std::string path = folder + "/cards/mine/new.mcd";
+    const MemcardPaths paths = {path.c_str(), 1, nullptr, 1};
+    open(&paths);
+    EXPECT_TRUE(memcard_present(0));
+    EXPECT_EQ(fs::file_size(path), 131072u);
+}
+
 TEST_F(MemoryCards, OneFileForBothCardsServesTheFirst) {
     const std::string path = folder + "/shared.mcd", link = folder + "/link.mcd";
     fs::create_symlink(path, link);

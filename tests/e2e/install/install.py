@@ -71,6 +71,10 @@ def games():
 
 
 def play(desktop):
+    """Also when the program is to be exchanged and that fails: the one that is there is played."""
+    program = data / "games/pindle_dashmire/usa"
+    (program / "files.txt").write_text("")
+    (program / "game.toml.new/in the way").mkdir(parents=True)
     hands = Pad(out / "game.script")
     process = run(desktop, "--test-play", "0", LD_PRELOAD=str(game_rig), HOST_RIG_REFRESH="60", HOST_RIG_SCRIPT=str(hands.script))
     wait_until(games, "the game")
@@ -79,6 +83,8 @@ def play(desktop):
         os.kill(game, signal.SIGTERM)
     if process.wait(200):
         fail(f"the launcher ended with {process.returncode}: {out / 'log.txt'}")
+    if (program / "files.txt").read_text():
+        fail("the game program was exchanged after all")
 
 
 def follow_the_launcher(desktop):

@@ -35,5 +35,6 @@ int main(void) {
         const int fd = open(NAME, OPEN_WRITE);
         if (write(fd, file, sizeof file) != sizeof file) printf("failed\n");
         close(fd);
+        printf("saved %d\n", (int)generation);
     }
 }

@@ -6,6 +6,7 @@ saves.py GUEST_RUN PROGRAM FOLDER KILLS
 import concurrent.futures
 import os
 import random
+import re
 import shutil
 import subprocess
 import sys
@@ -18,13 +19,15 @@ def play_and_kill(run, program, folder, kills, seed):
     """One player with one card, who pulls the plug at any moment. Returns the generations found at the starts."""
     shutil.rmtree(folder, ignore_errors=True)
     os.makedirs(folder)
-    found, chance = [], random.Random(seed)
+    found, chance, told = [], random.Random(seed), 0
     for _ in range(kills + 1):
         game = subprocess.Popen([run, "--out", folder, "--cards", folder, "--frames", "100000", program],
                                 stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
         for line in game.stdout:
             if line.startswith("found"):
                 found.append(int(line.split()[1]))
+                if found[-1] < told:  # the game knew them to be saved
+                    return found + [TORN]
             if line.startswith("saving"):
                 break
         try:
@@ -35,6 +38,7 @@ def play_and_kill(run, program, folder, kills, seed):
         rest = game.communicate()[0]
         if "failed" in rest:
             return found + [TORN]
+        told = max([told] + [int(number) + 1 for number in re.findall(r"saved (\d+)\n", rest)])
         if os.path.getsize(os.path.join(folder, "card1.mcd")) != 131072:
             return found + [TORN]
     return found

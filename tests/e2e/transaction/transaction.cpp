@@ -122,6 +122,10 @@ static void Report(const std::string& line) {
 TEST(Transaction, BringsTheFolderToTheNewVersion) {
     Player player;
     player.Restore();
+    disk_faults.no_links = true;
+    ASSERT_EQ(player.Install(), "");
+    EXPECT_EQ(ReadTree(player.folder), player.after);
+    player.Restore();
     InstallResult result;
     ASSERT_EQ(player.Install(&result), "");
     EXPECT_TRUE(result.ok);
