@@ -3,9 +3,9 @@
 #pragma once
 
 struct DiskFaults {
-    int steps = 0;     // calls so far
-    int fails_at = 0;  // the call, counted from 1, that answers "Input/output error"; 0: none
-    int killed_at = 0; // the call before which the process ends
+    int steps = 0;         // calls so far
+    int fails_at = 0;      // the call, counted from 1, that answers "Input/output error"; 0: none
+    int killed_at = 0;     // the call before which the process ends
     bool no_links = false; // the disk knows no second names
 };
 
