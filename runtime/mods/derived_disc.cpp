@@ -1,6 +1,6 @@
 // Only the disc's first file is patched; the other tracks stay where they are, and a new cue sheet names
-// them all. An image gets its name when it is complete, checked and on the disk, so one with that name can
-// be used at once.
+// them all. An image is called by what it holds, and gets its name when it is complete, checked and on the disk,
+// so one with that name can be used at once.
 #include "mods/derived_disc.h"
 
 #include "base/checksums.h"
@@ -10,6 +10,7 @@
 #include "disc/disc_selection.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -17,13 +18,19 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
+#include <future>
 #include <spawn.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 #include <fmt/format.h>
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+bool (*derived_disc_progress)(const std::string& mod, double done);
+static std::atomic<bool> given_up;
 
 static bool has_size(const fs::path& path, u64 size) {
     std::error_code error;
@@ -55,7 +62,11 @@ static bool mod_run_xdelta3(const fs::path& decoder, const fs::path& source, con
         return false;
     }
     int status = 0; // stays so where the system tells nobody: what was written is checked anyway
-    while (waitpid(child, &status, 0) < 0 && errno == EINTR) continue;
+    for (pid_t ended = 0; ended == 0 || (ended < 0 && errno == EINTR);) {
+        if (given_up) kill(child, SIGKILL);
+        ended = waitpid(child, &status, WNOHANG);
+        if (ended == 0) std::this_thread::sleep_for(10ms);
+    }
     if (status == 0) return true;
     error = "trusted xdelta3 decoder failed";
     return false;
@@ -111,6 +122,34 @@ static bool make_image(const ModPlanDerivedDisc& disc, const std::string& name, 
     return error.empty();
 }
 
+// Makes it in a thread of its own, so that the player can be told about it meanwhile.
+static bool make_image_visibly(const ModPlanDerivedDisc& disc, const std::string& name,
+                               const fs::path& source, const fs::path& mods, const fs::path& output,
+                               std::string& error) {
+    if (!derived_disc_progress) return make_image(disc, name, source, mods, output, error);
+    given_up = false;
+    std::future<bool> made =
+        std::async(std::launch::async, [&] { return make_image(disc, name, source, mods, output, error); });
+    while (made.wait_for(30ms) != std::future_status::ready) {
+        std::error_code none_yet;
+        const u64 written = fs::file_size(output, none_yet);
+        if (!derived_disc_progress(name, none_yet ? 0 : (double)written / (double)disc.output_size))
+            given_up = true;
+    }
+    return made.get() && !given_up;
+}
+
+// Each takes as much room as the player's disc.
+static void remove_older_images(const fs::path& image) {
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(image.parent_path(), error)) {
+        const fs::path& path = entry.path();
+        const bool made = path.stem().string().size() == 64 &&
+                          (path_has_extension(path, ".bin") || path_has_extension(path, ".cue"));
+        if (made && path.stem() != image.stem()) fs::remove(path, error);
+    }
+}
+
 static bool publish_image(const ModPlanDerivedDisc& disc, const std::string& name, const fs::path& source,
                           const fs::path& mods, const fs::path& image, std::string& error) {
     std::error_code failure;
@@ -121,9 +160,10 @@ static bool publish_image(const ModPlanDerivedDisc& disc, const std::string& nam
     }
     remove_abandoned(image.parent_path());
     const fs::path output = fs::path(image).replace_extension(".tmp." + std::to_string(getpid()));
-    if (make_image(disc, name, source, mods, output, error)) {
+    if (make_image_visibly(disc, name, source, mods, output, error)) {
         fs::rename(output, image, failure);
         if (!failure) {
+            remove_older_images(image);
             printf("vantrel: cached derived disc %s\n", image.c_str());
             return true;
         }
@@ -170,7 +210,7 @@ bool build_derived_disc(const ModPlan& plan, const fs::path& disc, const fs::pat
     const ModPlanDerivedDisc& made = plan.derived_discs[0];
     const fs::path source = mod_stock_image_source(disc, error);
     if (source.empty()) return false;
-    const fs::path image = fs::absolute(mods / "cache" / (plan.digest + ".bin")).lexically_normal();
+    const fs::path image = fs::absolute(mods / "cache" / (made.output_sha256 + ".bin")).lexically_normal();
     if (!has_size(image, made.output_size) &&
         !publish_image(made, display_name(plan, made.package_id), source, mods, image, error))
         return false;

@@ -6,10 +6,12 @@
 #include "support/temp_folder.h"
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <csignal>
 #include <cstring>
+#include <set>
 
 struct DerivedDisc : testing::Test {
     TempFolder folder;
@@ -36,7 +38,6 @@ struct DerivedDisc : testing::Test {
         package.id = "p";
         package.name = "Package";
         plan.packages = {&package};
-        plan.digest = "PLAN";
         plan.derived_discs = {{"vcdiff", folder.path / "patch", sha256_of_file(folder.path / "patch"),
                                changed.size(), sha256_of_file(folder.path / "changed.bin"), "p"}};
         setenv("VANTREL_XDELTA3", "/usr/bin/xdelta3", 1);
@@ -66,11 +67,44 @@ TEST_F(DerivedDisc, has_all_tracks) {
     EXPECT_EQ(folder.read("disc/Data of it.bin"), data);
 
     setenv("VANTREL_XDELTA3", "/bin/false", 1); // isn't asked again
-    EXPECT_EQ(build(), "");
-    setenv("VANTREL_XDELTA3", "/usr/bin/xdelta3", 1);
-    plan.digest = "OTHER";
+    plan.digest = "another choice of another mod";
     EXPECT_EQ(build("Data of it.bin"), "");
-    EXPECT_EQ(derived, mods / "cache/OTHER.bin");
+    EXPECT_EQ(derived, mods / "cache" / (plan.derived_discs[0].output_sha256 + ".bin"));
+}
+
+TEST_F(DerivedDisc, takes_the_place_of_older_ones) {
+    const std::string older = "mods/cache/" + std::string(64, 'a');
+    folder.write(older + ".bin", "made earlier");
+    folder.write(older + ".cue", "its sheet");
+    folder.write("mods/cache/fingerprints.txt", "of the player's disc");
+    ASSERT_EQ(build(), "");
+    std::set<std::string> left;
+    for (const auto& entry : std::filesystem::directory_iterator(mods / "cache"))
+        left.insert(entry.path().filename());
+    const std::string made = plan.derived_discs[0].output_sha256;
+    EXPECT_THAT(left, testing::ElementsAre(testing::_, testing::_, "fingerprints.txt"));
+    EXPECT_TRUE(left.contains(made + ".bin") && left.contains(made + ".cue"));
+}
+
+// The player is told what takes so long, and may give up.
+TEST_F(DerivedDisc, can_be_waited_for) {
+    static std::string told;
+    static bool patient;
+    derived_disc_progress = [](const std::string& mod, double) {
+        told = mod;
+        return patient;
+    };
+    const std::string slow = (folder.path / "slow").string();
+    folder.write("slow", "#!/bin/sh\nexec sleep 100\n");
+    std::filesystem::permissions(slow, std::filesystem::perms::owner_all);
+    setenv("VANTREL_XDELTA3", slow.c_str(), 1);
+    EXPECT_EQ(build(), "trusted xdelta3 decoder failed");
+    EXPECT_EQ(told, "Package");
+    EXPECT_TRUE(std::filesystem::is_empty(mods / "cache"));
+    patient = true;
+    setenv("VANTREL_XDELTA3", "/usr/bin/xdelta3", 1);
+    EXPECT_EQ(build(), "");
+    derived_disc_progress = nullptr;
 }
 
 // Some who start the program ignore the end of their children, and that is inherited.
