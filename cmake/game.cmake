@@ -25,14 +25,12 @@ endfunction()
 # The program reads description and translations from its own folder. The empty .gitignore makes that the root of relative
 # paths.
 function(put_description name folder source files)
-  set(copy_translations)
-  if(NOT GAME OR EXISTS ${source}/translations)
-    set(copy_translations COMMAND ${CMAKE_COMMAND} -E copy_directory ${source}/translations ${folder}/translations)
-  endif()
   add_custom_command(OUTPUT ${folder}/game.toml
                      COMMAND ${CMAKE_COMMAND} -E make_directory ${folder}
                      COMMAND ${CMAKE_COMMAND} -E copy ${source}/game.toml ${folder}/game.toml
-                     COMMAND ${CMAKE_COMMAND} -E touch ${folder}/.gitignore ${copy_translations}
+                     COMMAND ${CMAKE_COMMAND} -E touch ${folder}/.gitignore
+                     COMMAND ${CMAKE_COMMAND} -DFROM=${source}/translations -DTO=${folder}/translations
+                             -DLIST=${CMAKE_BINARY_DIR}/${name}_translations.txt -P ${CMAKE_SOURCE_DIR}/cmake/put_translations.cmake
                      DEPENDS ${files} VERBATIM)
   add_custom_target(${name}_description ALL DEPENDS ${folder}/game.toml)
   add_dependencies(game_folder ${name}_description)

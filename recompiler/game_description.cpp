@@ -126,6 +126,14 @@ DiscGame read_disc_game(const std::filesystem::path& disc) {
     return game;
 }
 
+// Dumps are called "Name (Region) (Disc 1)".
+static std::string name_of_game(const std::filesystem::path& disc) {
+    const std::string stem = disc.stem().string();
+    const std::string name = stem.substr(0, stem.find_first_of("([", 1));
+    return name.substr(0, name.find_last_not_of(' ') + 1);
+}
+
+// Nobody has looked into the game: it may be for two, and what is projected tells a scene from a menu.
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder) {
     const auto& [disc, file, exe, header, identity] = game;
     std::filesystem::create_directories(folder);
@@ -137,10 +145,11 @@ void write_game_folder(const DiscGame& game, const std::filesystem::path& folder
         fmt::format(
             "# Written by the build from the disc.\n"
             "[runtime]\noverlay_cache = true\n\n"
-            "[game]\nname = {}\nid = {}\nregion = {}\nexe = \"GAME.EXE\"\ndisc = {}\n"
+            "[game]\nname = {}\nid = {}\nregion = {}\nplayers = 2\nexe = \"GAME.EXE\"\ndisc = {}\n"
             "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = \"801FFFF0\"\n\n"
-            "[recompiler]\nseeds = \"seeds.txt\"\n\n[controller]\np1_device = \"auto\"\n",
-            quoted(disc.stem().string()), quoted(identity.serial), quoted(identity.region),
+            "[recompiler]\nseeds = \"seeds.txt\"\n\n[widescreen]\ngte_game_mode = true\n\n"
+            "[controller]\np1_device = \"auto\"\n",
+            quoted(name_of_game(disc)), quoted(identity.serial), quoted(identity.region),
             quoted(std::filesystem::absolute(disc).string()), header.load_address, header.initial_pc,
             header.code_size));
 }

@@ -13,6 +13,8 @@ SECTIONS
     .text 0x80010000 : {
         __text_start = .;
         KEEP(*(.start))
+        . = 0x68;
+        KEEP(*(.near_enough)) /* a longer view looks for its third instruction at 0x80010070 */
         *scene*.o(.text .text.*)
         *(.rodata .rodata.*)
         . = 0xA954;

@@ -16,14 +16,18 @@ on_screen_right_site:
     move    $v0, $zero
     .end on_screen
 
+    .section .near_enough, "ax"
     .globl near_enough, near_enough_site
     .ent near_enough
 near_enough:
 near_enough_site:
-    slti    $v0, $a0, 24
+    sll     $t1, $a0, 2
+    li      $t0, 16
+    sll     $t8, $t0, 2
     jr      $ra
-    nop
+    slt     $v0, $t1, $t8
     .end near_enough
+    .text
 
     .bss
     .globl panel_packets, panel_packets_end

@@ -14,6 +14,7 @@ void widescreen_note_3d_activity(u32 units) {
     const u32 frame = (u32)frame_number;
     if (frame != a.frame) begin_frame(a, frame);
     a.units += units;
+    a.total += units;
     if (a.units > 2) a.active_frame = frame;
     if (a.units < BUSY_SCENE || a.busy_frame == frame) return;
     if (frame - a.busy_frame == 1) a.busy_run_end = frame;

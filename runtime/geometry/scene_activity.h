@@ -14,6 +14,7 @@ typedef struct SceneActivity {
     u32 active_frame;   // the last one with more than 2 units
     u32 busy_frame;     // the last one with BUSY_SCENE
     u32 busy_run_end;   // the last one whose predecessor was busy too
+    u32 total;          // units since the start, wraps around
 } SceneActivity;
 extern SceneActivity scene_activity;
 

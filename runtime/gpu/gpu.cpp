@@ -131,9 +131,11 @@ static void remember_display_x(i32 x) {
 
 static void gp1_display_start(u32 word) {
     const u32 x = word & 0x3FF, y = word >> 10 & 0x1FF;
-    gpu_bookkeeping.display_start_changes += x != gpu.display_start_x || y != gpu.display_start_y;
+    const bool changed = x != gpu.display_start_x || y != gpu.display_start_y;
+    gpu_bookkeeping.display_start_changes += changed;
     gpu.display_start_x = x;
     gpu.display_start_y = y;
+    if (changed) widescreen_picture_shown();
     remember_display_x((i32)x);
 }
 

@@ -46,6 +46,15 @@ static struct {
     i32 value = 1, key;
 } latch;
 
+enum : u32 { MOST_OF_A_MENU = 2 }; // units of 3D activity
+
+// What has been projected since the game showed its last picture, and how many were shown for which it was
+// nothing.
+static struct {
+    u32 total; // scene_activity.total then
+    u32 flat_pictures;
+} shown;
+
 // The answer of the running frame.
 static struct {
     i32 mode; // 0 = none yet
@@ -77,12 +86,27 @@ void widescreen_set_screen_latch_callback(int (*callback)()) {
 void widescreen_forget_scene() {
     const u32 long_past = (u32)frame_number - 1000;
     gpu_bookkeeping.scene = {long_past, long_past, long_past, long_past, long_past, 0, 0};
-    scene_activity = {long_past, 0, 0, long_past, long_past, long_past};
+    scene_activity = {long_past, 0, 0, long_past, long_past, long_past, 0};
     scene = {};
+    shown = {0 - MOST_OF_A_MENU - 1, 0}; // the running picture may have been projected before
+    decide_anew();
+}
+
+static bool projected_for_next_picture() { return scene_activity.total - shown.total > MOST_OF_A_MENU; }
+
+void widescreen_picture_shown() {
+    shown = {scene_activity.total, projected_for_next_picture() ? 0 : shown.flat_pictures + 1};
     decide_anew();
 }
 
 static u32 frames_since(u32 frame) { return (u32)frame_number - frame; }
+
+// A scene goes on while the game computes. It ends with the first picture that needs none: most games project
+// one picture while the one before is drawn, so that is the second after which nothing was projected.
+static bool scene_was_active() {
+    return frames_since(scene_activity.active_frame) < 46 &&
+           (shown.flat_pictures < 2 || projected_for_next_picture());
+}
 
 // In spite of its name the variable makes every frame a scene.
 static bool forced_3d() {
@@ -101,7 +125,7 @@ int widescreen_scene_is_3d() {
         return std::find(rules.state_values.begin(), end, report_word_at(rules.state_address)) != end;
     }
     if (forced_3d()) return 1;
-    if (rules.activity && frames_since(scene_activity.active_frame) < 46) return 1;
+    if (rules.activity && scene_was_active()) return 1;
     return frames_since(gpu_bookkeeping.scene.sprite_tag_frame) < 3;
 }
 

@@ -56,7 +56,8 @@ extern void (*widescreen_changed)(void);
 
 // Selects the renderer's wide surface for the drawing area; due whenever that or the aspect changes.
 void widescreen_update_wide_surface(void);
-void widescreen_follow_scene(void); // once a frame: the same when a scene begins or ends
+void widescreen_follow_scene(void);  // once a frame: the same when a scene begins or ends
+void widescreen_picture_shown(void); // the game displays another part of VRAM
 
 void widescreen_forget_scene(void); // the GPU was reset
 void widescreen_state_loaded(void);

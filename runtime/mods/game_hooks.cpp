@@ -11,6 +11,7 @@
 #include "mods/features.h"
 #include "mods/game_hook_sites.h"
 #include "processor/hook_registry.h"
+#include "widescreen/draw_distance.h"
 #include "widescreen/site_values.h"
 
 #include <algorithm>
@@ -101,6 +102,7 @@ static void game_draw_distance_resolve() {
     if (distance.empty()) return;
     const std::string_view furthest = "fart"; // "farther", "farthest"
     game_draw_distance_percent = distance.starts_with(furthest) ? 200 : distance.starts_with("f") ? 150 : 100;
+    set_draw_distance_clamp_enabled(game_draw_distance_percent > 100); // what other games' descriptions list
 }
 
 static u32 further(u32 distance) { return (u32)((i64)(i32)distance * game_draw_distance_percent / 100); }

@@ -17,6 +17,7 @@
 #include "mods/image_fingerprints.h"
 #include "processor/hook_registry.h"
 #include "processor/hooks.h"
+#include "widescreen/draw_distance.h"
 
 #include <cstdio>
 #include <utility>
@@ -139,6 +140,7 @@ void mods_switch_off() {
     host_choices_reset(load_acceleration.sink_opt_in);
     display_aspect_reset();
     gpu_set_precise_geometry_for_wide(0);
+    set_draw_distance_clamp_enabled(0);
 }
 
 template <typename Use> static void each_feature(Use use) {

@@ -57,12 +57,12 @@ TEST_P(Sites, a_wider_picture_shows_more) {
 
 TEST_P(Sites, a_draw_distance_ends_at_its_site) {
     const u32 site = function("near_enough");
-    const DrawDistanceClampSite clamp = {site, psx_read32(site), 4, 20};
+    const DrawDistanceClampSite clamp = {site, psx_read32(site), 4, 12};
     set_draw_distance_clamp_sites({&clamp, 1});
     for (const i32 enabled : {0, 1}) {
         set_draw_distance_clamp_enabled(enabled);
-        EXPECT_EQ(run("near_enough", 23), 1u);
-        EXPECT_EQ(run("near_enough", 24), (u32)enabled);
+        EXPECT_EQ(run("near_enough", 15), 1u);
+        EXPECT_EQ(run("near_enough", 16), (u32)enabled);
     }
 }
 

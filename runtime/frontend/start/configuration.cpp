@@ -79,7 +79,10 @@ static void hand_over_movies(const RuntimeConfig& runtime) {
 static void hand_over_description(Startup& startup) {
     const GameConfig& game = startup.game;
     const RuntimeConfig& runtime = game.runtime;
-    if (!game.name.empty()) startup.game_name = game.name;
+    if (!game.name.empty()) {
+        startup.game_name = game.name;
+        startup.window_title = game.name + " Dudivaredu";
+    }
     if (runtime.has_window_title) startup.window_title = runtime.window_title;
     startup.language = runtime.language;
     startup.card_folder = runtime.memcard_dir;
