@@ -1,4 +1,5 @@
-# Sourced by run: takes --game DISC out of the options, describes that game and chooses it for the build.
+# Sourced by run: takes --game DISC out of the options, describes that game and chooses it for the build. "sample" is the
+# build's own.
 fail() { echo "$1" >&2; exit 1; }
 
 # Builds a target; of everything that the tools say only the share that is done stays, or why it failed.
@@ -18,6 +19,7 @@ game= words=()
 while [ $# -gt 0 ]; do
   case "$1 ${2:-}" in
     "--game "*.toml) words+=("$1" "$2"); shift ;; # the program's own: another description
+    "--game sample") game=sample; shift ;;
     "--game ") fail "--game needs a disc image." ;;
     "--game "*) game=$(cd "$OLDPWD" && realpath -m -- "$2"); shift ;;
     *) words+=("$1") ;;
@@ -26,11 +28,17 @@ while [ $# -gt 0 ]; do
 done
 set -- "${words[@]}"
 
-if [ -n "$game" ]; then
+choose_game() {
+  grep -qxF "GAME:PATH=$1" "$build_dir/CMakeCache.txt" || cmake "-DGAME:PATH=$1" "$build_dir" > "$build_dir/run.log"
+}
+
+if [ "$game" = sample ]; then
+  choose_game ""
+elif [ -n "$game" ]; then
   [ -e "$game" ] || fail "There is no disc image at $game."
   [ ! -d "$game" ] || [ -f "$game/game.toml" ] || fail "The folder $game holds no game.toml, which would describe a game."
   build recompiler "Getting ready"
   [ -d "$game" ] || "$build_dir/recompiler/recompiler" describe --disc "$game" 2> >(sed 's/^recompiler: //' >&2)
-  grep -qxF "GAME:PATH=$game" "$build_dir/CMakeCache.txt" || cmake "-DGAME:PATH=$game" "$build_dir" > "$build_dir/run.log"
+  choose_game "$game"
   [ -d "$game" ] || set -- --disc "$game" "$@"
 fi

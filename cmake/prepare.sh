@@ -9,7 +9,7 @@ packages=(
   gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu tcc
   xdelta3 xorriso mame-tools ffmpeg xvfb xdotool qemu-user csmith
   fonts-noto-core fonts-dejavu-core openbox curl openssl unzip libarchive-tools python3-vdf
-  squashfs-tools libsquashfuse-dev libfuse3-dev liblzo2-dev liblz4-dev liblzma-dev
+  squashfs-tools libsquashfuse-dev libfuse3-dev
 )
 # What SDL finds at its own build decides which windows and sound servers it can use.
 sdl_packages=(
@@ -88,6 +88,7 @@ make_library() (
     cmake -G Ninja -S "$package"-*/ -B build -DCMAKE_BUILD_TYPE=Release -DCMAKE_INSTALL_PREFIX="$work/installed" "${@:4}"
     cmake --build build
     cmake --install build
+    install -D "$package"-*/debian/copyright -t installed/debian # for notices.cmake
   fi
   [ -d "$cache/$package-$version" ] || mv -T installed "$cache/$package-$version"
 )

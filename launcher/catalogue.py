@@ -1,10 +1,12 @@
-"""catalogue.py DISC_FACTS OUT [DISC REGION]...: writes the catalogue's rows for the discs that the build holds a game program
-for into OUT/built_discs.h, and the folder of each one's program into OUT/folders.txt."""
+"""catalogue.py DISC_FACTS DESCRIPTION OUT [DISC REGION]...: writes the name that the game's description gives it, and the
+catalogue's rows for the discs that the build holds a game program for, into OUT/built_game.h, the folder of each one's program
+into OUT/folders.txt, and name and first disc into OUT/game.txt."""
 import hashlib
 import json
 import pathlib
 import subprocess
 import sys
+import tomllib
 import zlib
 
 REGIONS = {"NTSC-U": ("USA", "usa"), "PAL": ("Europe", "eur"), "NTSC-J": ("Japan", "jpn")}
@@ -21,8 +23,8 @@ def digests(path):
     return [f"{size:,} bytes", *(each.hexdigest().upper() for each in sums), f"{crc:08X}"]
 
 
-facts, out, *discs = sys.argv[1:]
-rows = []
+facts, description, out, *discs = sys.argv[1:]
+rows, images = [], []
 for disc, region in zip(discs[::2], discs[1::2]):
     read = subprocess.run([facts, disc], stdout=subprocess.PIPE, text=True, check=False)
     if read.returncode:
@@ -33,14 +35,19 @@ for disc, region in zip(discs[::2], discs[1::2]):
         sys.exit(f"Two of the discs are {serial}. A build holds one game, with one disc a region.")
     if any(folder == row[2] for row in rows):
         folder = serial.lower()
+    images.append(image)
     rows.append([serial, name, folder, pathlib.Path(image).name, *(digests(data) if data else [""] * 4)])
 
 out = pathlib.Path(out)
 out.mkdir(parents=True, exist_ok=True)
 (out / "folders.txt").write_text("".join(row[2] + "\n" for row in rows))
-(out / "built_discs.h").write_text(
-    "// Written by the build: the discs that it holds a game program for.\n"
+with open(description, "rb") as file:
+    game = tomllib.load(file)["game"]["name"]
+(out / "game.txt").write_text(f"{game}\n{images[0]}\n")
+(out / "built_game.h").write_text(
+    "// Written by the build: its game, and the discs that it holds a program for.\n"
     '#include "work/hub.h"\n\n'
+    f"static const char built_game[] = {json.dumps(game, ensure_ascii=False)};\n"
     "static const std::vector<cvf::hub::DiscVariant> built_discs = {\n"
     + "".join("    {" + ", ".join(json.dumps(text, ensure_ascii=False) for text in row) + "},\n" for row in rows)
     + "};\n")

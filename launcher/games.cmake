@@ -4,11 +4,11 @@ find_package(Python3 REQUIRED COMPONENTS Interpreter)
 set(catalogue ${CMAKE_CURRENT_BINARY_DIR}/catalogue)
 set(disc_files ${GAME_DISCS})
 list(FILTER disc_files INCLUDE REGEX "/")
-add_custom_command(OUTPUT ${catalogue}/built_discs.h ${catalogue}/folders.txt
+add_custom_command(OUTPUT ${catalogue}/built_game.h ${catalogue}/folders.txt ${catalogue}/game.txt
                    COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/catalogue.py $<TARGET_FILE:disc_facts>
-                           ${catalogue} ${GAME_DISCS}
-                   DEPENDS catalogue.py disc_facts ${disc_files} COMMENT "Discs of the launcher's catalogue" VERBATIM)
-add_custom_target(launcher_catalogue DEPENDS ${catalogue}/built_discs.h)
+                           ${GAME_FOLDER}/game.toml ${catalogue} ${GAME_DISCS}
+                   DEPENDS catalogue.py disc_facts ${GAME_FOLDER}/game.toml ${disc_files} COMMENT "Discs of the launcher's catalogue" VERBATIM)
+add_custom_target(launcher_catalogue DEPENDS ${catalogue}/built_game.h)
 add_custom_target(launcher_games ALL
                   COMMAND ${CMAKE_COMMAND} "-DPROGRAMS=${GAME_PROGRAMS}" -DNAMES=${catalogue}/folders.txt
                           -DSHARED=${GAME_FOLDER} -DTO=${LAUNCHER_FOLDER}/share/games/pindle_dashmire

@@ -8,9 +8,10 @@ find_path(FUSE_HEADERS fuse_lowlevel.h PATH_SUFFIXES fuse3 REQUIRED) # squashfus
 add_custom_command(OUTPUT ${APPIMAGE_RUNTIME}
                    COMMAND ${CMAKE_C_COMPILER} -std=gnu11 -Os -Wall -Wextra -static -s -Wl,--no-warnings -I${FUSE_HEADERS}
                            "-DPROGRAM=\"bin/$<TARGET_FILE_NAME:launcher_program>\"" -o ${APPIMAGE_RUNTIME}
-                           ${packaging}/runtime.c -lsquashfuse_ll -lsquashfuse -lfuse3 -lz -llzma -llzo2 -llz4 -lzstd
+                           ${packaging}/runtime.c -lsquashfuse_ll -lsquashfuse -lfuse3 -lz -lzstd
                    DEPENDS ${packaging}/runtime.c COMMENT "AppImage runtime" VERBATIM)
 add_custom_target(packaging ALL DEPENDS ${APPIMAGE_RUNTIME})
+include(${packaging}/notices.cmake)
 
 set(appimage PindleDashmireRecompiled-${PROJECT_VERSION}-linux-x86_64.AppImage)
 add_custom_target(appimage
@@ -19,5 +20,5 @@ add_custom_target(appimage
                   COMMAND ${packaging}/pack.sh ${APPIMAGE_RUNTIME} ${RELEASE_FOLDER}/${appimage} bin lib share
                   COMMAND ${CMAKE_COMMAND} -E chdir ${RELEASE_FOLDER} sha256sum ${appimage} > ${RELEASE_FOLDER}/SHA256SUMS.txt
                   WORKING_DIRECTORY ${LAUNCHER_FOLDER} VERBATIM)
-add_dependencies(appimage packaging launcher_program)
+add_dependencies(appimage packaging notices launcher_program)
 file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/release_tag CONTENT ${RELEASE_TAG_PREFIX}${PROJECT_VERSION})

@@ -19,6 +19,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+// Our images are packed with zstd. squashfuse also names the unpackers of others, and one of their libraries would put
+// its licence on everything here.
+int lzo1x_decompress_safe(void) { return -1; }
+int LZ4_decompress_safe(void) { return -1; }
+int lzma_stream_buffer_decode(void) { return -1; }
+
 static const char own_file[] = "/proc/self/exe"; // also while an update has replaced it
 
 // This program ends with the table of its sections.

@@ -43,7 +43,7 @@ void App::Init() {
         long_work.push_back(&games.back()->backup_task);
     }
     long_work.push_back(&steam.adding);
-    if (!Hub().steam_art_base_url.empty()) StartSteamCheck();
+    if (HasSteamArtwork()) StartSteamCheck();
     fonts = LoadFonts();
     SetUiSoundsEnabled(settings->GetBool("ui_sounds", true));
     RefreshInstallStates();

@@ -6,6 +6,7 @@
 #include "dash/bars.h"
 #include "dash/drawing.h"
 #include "dash/sounds.h"
+#include "steam/add_to_steam.h"
 #include "work/desktop.h"
 
 #include <algorithm>
@@ -37,7 +38,7 @@ static void AddTiles(const App& app) {
     for (int i = 0; i < GameCount(); i++) home.tiles.push_back({HomeTileKind::Game, i});
     if (app.HasPage(Page::Projects)) home.tiles.push_back({HomeTileKind::Projects});
     home.main_count = (int)home.tiles.size();
-    if (!Hub().steam_art_base_url.empty()) home.tiles.push_back({HomeTileKind::Steam});
+    if (HasSteamArtwork()) home.tiles.push_back({HomeTileKind::Steam});
     if (!Hub().community_url.empty()) home.tiles.push_back({HomeTileKind::Community});
     if (app.HasPage(Page::Settings)) home.tiles.push_back({HomeTileKind::Settings});
     home.tiles.push_back({HomeTileKind::Exit});

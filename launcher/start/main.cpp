@@ -1,6 +1,6 @@
-#include "built_discs.h"
+#include "built_game.h"
 #include "start/launcher.h"
 
 int main(int count, char** words) {
-    return cvf::hub::RunLauncher(cvf::hub::PindleDashmire(built_discs), count, words);
+    return cvf::hub::RunLauncher(cvf::hub::PindleDashmire(built_discs, built_game), count, words);
 }

@@ -1,7 +1,11 @@
 #include "steam/add_to_steam.h"
 
 #include "work/download.h"
+#include "work/files.h"
+#include "work/game_folders.h"
 #include "work/hub.h"
+
+#include "base/file_content.h"
 
 #include <chrono>
 #include <cstdlib>
@@ -28,6 +32,16 @@ void CheckSteam(SteamState& state) {
     state.in_library = install && SteamShortcutExists(*install);
 }
 
+static std::string PackagedArtwork() { return LauncherDir() + "/../share/art/steam/"; }
+
+bool HasSteamArtwork() { return !Hub().steam_art_base_url.empty() || FileSize(PackagedArtwork() + "cover.png") > 0; }
+
+static std::string ReadArtwork(const std::string& address, Task& task) {
+    std::string png;
+    if (Hub().steam_art_base_url.empty()) return file_content(address);
+    return Download(address, png, &task).empty() && png.starts_with("\x89PNG\r\n\x1a\n") ? png : "";
+}
+
 std::vector<SteamArtwork> FetchSteamArtwork(Task& task) {
     static const struct {
         const char *file, *suffix;
@@ -40,9 +54,9 @@ std::vector<SteamArtwork> FetchSteamArtwork(Task& task) {
     for (const auto& picture : pictures) {
         SteamArtwork& fetched = artwork.emplace_back();
         fetched.suffix = picture.suffix;
-        fetched.address = Hub().steam_art_base_url + picture.file;
-        const bool arrived = Download(fetched.address, fetched.png, &task).empty();
-        if (!arrived || !fetched.png.starts_with("\x89PNG\r\n\x1a\n")) fetched.png.clear();
+        const std::string& server = Hub().steam_art_base_url;
+        fetched.address = (server.empty() ? PackagedArtwork() : server) + picture.file;
+        fetched.png = ReadArtwork(fetched.address, task);
     }
     return artwork;
 }

@@ -25,6 +25,7 @@ void CheckSteam(SteamState& state);
 std::string AddToSteam(SteamState& state, Task& task);
 
 bool RunningUnderSteam();
+bool HasSteamArtwork();                                  // on a server, or in the launcher's package
 std::vector<SteamArtwork> FetchSteamArtwork(Task& task); // one for each kind of picture
 
 } // namespace cvf::hub

@@ -110,7 +110,7 @@ struct HubInfo {
     bool has_achievement_toasts = true;
     bool has_video_modes = true;
     std::string community_url;      // empty: no such tile
-    std::string steam_art_base_url; // ends in "/"
+    std::string steam_art_base_url; // ends in "/"; empty: the launcher brings its own
     std::string art_base_url; // of the catalogue's pictures whose paths are no whole address; ends in "/"
     std::vector<ProjectRow> project_rows = DefaultProjectRows();
 };
@@ -120,6 +120,7 @@ const std::vector<GameInfo>& Catalog();
 int GameCount(); // every index of a game lies below it
 void SetHub(HubInfo definition);
 
-HubInfo PindleDashmire(std::vector<DiscVariant> discs); // this product's definition, with the discs it takes
+// This product's definition, with the discs it takes. A build may hold another game.
+HubInfo PindleDashmire(std::vector<DiscVariant> discs, const std::string& game = "Pindle Dashmire");
 
 } // namespace cvf::hub

@@ -3,16 +3,10 @@
 
 namespace cvf::hub {
 
-// A project is shown by its repository: a build that names none has nothing to show.
+// The maker's other projects, which the owner of this one names here.
 const std::vector<ProjectRow>& DefaultProjectRows() {
-    static const std::string repository = RELEASE_REPOSITORY;
-    static const std::string owner = repository.substr(0, repository.find('/'));
-    static const std::string name = repository.substr(repository.find('/') + 1);
-    static const std::vector<ProjectRow> rows = {
-        {"Pindle Dashmire", owner.c_str(), name.c_str(), "", "", true},
-    };
-    static const std::vector<ProjectRow> none;
-    return repository.empty() ? none : rows;
+    static const std::vector<ProjectRow> rows;
+    return rows;
 }
 
 static const std::vector<GameOption> game_options = {
@@ -28,10 +22,12 @@ static const std::vector<GameOption> game_options = {
      false},
 };
 
-static GameInfo Game(std::vector<DiscVariant> discs) {
+static GameInfo Game(std::vector<DiscVariant> discs, const std::string& name) {
+    static std::string title;
+    title = name;
     return {
         .id = "pindle_dashmire",
-        .title = "Pindle Dashmire",
+        .title = title.c_str(),
         .exe_name = "Pindle_Dashmire_Recompiled.exe",
         .short_name = "PindleDashmire",
         .accent = {0.95f, 0.36f, 0.12f, 1.0f},
@@ -44,16 +40,18 @@ static GameInfo Game(std::vector<DiscVariant> discs) {
     };
 }
 
-HubInfo PindleDashmire(std::vector<DiscVariant> discs) {
+HubInfo PindleDashmire(std::vector<DiscVariant> discs, const std::string& game) {
     HubInfo hub;
-    hub.catalog = {Game(std::move(discs))};
+    hub.catalog = {Game(std::move(discs), game)};
     hub.region_text = hub.catalog[0].Regions();
-    hub.product_name = "Pindle Dashmire Dudivaredu";
+    hub.product_name = game + " Dudivaredu";
     hub.id = "pindle_dashmire";
     hub.version = PROGRAM_VERSION;
-    hub.tagline = "Pindle and Dashmire, racing natively on PC";
+    hub.tagline =
+        game == "Pindle Dashmire" ? "Pindle and Dashmire, racing natively on PC" : game + ", natively on PC";
     hub.description =
-        "Pindle Dashmire for PC, recompiled from the PlayStation game into a native program with vantrel. It plays from your own " +
+        game +
+        " for PC, recompiled from the PlayStation game into a native program with vantrel. It plays from your own " +
         hub.region_text + " disc: no game data is included.";
     hub.platform = "PlayStation";
     hub.release_repo = RELEASE_REPOSITORY;
@@ -65,7 +63,6 @@ HubInfo PindleDashmire(std::vector<DiscVariant> discs) {
     hub.has_frame_rate = hub.has_upscalers = hub.has_controller = false;
     hub.has_achievement_toasts = hub.has_video_modes = false;
     hub.community_url = COMMUNITY_ADDRESS;
-    hub.steam_art_base_url = STEAM_ART_ADDRESS;
     return hub;
 }
 

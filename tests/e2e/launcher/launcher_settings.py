@@ -160,7 +160,7 @@ def back_up_and_restore(launcher):
 
 
 def switch_own_settings(launcher):
-    launcher.pad.press("b", "b", "b", "right", "a", "a")  # home, Settings, General
+    launcher.pad.press("b", "b", "b", "right", "right", "a", "a")  # home, past Steam, Settings, General
     changes = [launcher.change(own_settings, *presses) for presses in (["a"], ["down", "a"])]
     time.sleep(1)
     heard = (out / "launcher.raw").stat().st_size

@@ -1,0 +1,21 @@
+# The licences of other people's work that the AppImage carries, in share/doc: the texts that came with Debian's packages.
+set(notices ${LAUNCHER_FOLDER}/share/doc/start_program/runtime.c)
+add_custom_command(OUTPUT ${notices} COMMAND ${CMAKE_COMMAND} -E copy ${packaging}/runtime.c ${notices}
+                   DEPENDS ${packaging}/runtime.c VERBATIM) # it holds libraries that players may exchange for their own
+
+function(add_notice package text)
+  set(notice ${LAUNCHER_FOLDER}/share/doc/${package}/copyright)
+  add_custom_command(OUTPUT ${notice} COMMAND ${CMAKE_COMMAND} -E copy ${text} ${notice} DEPENDS ${text} VERBATIM)
+  set(notices ${notices} ${notice} PARENT_SCOPE)
+endfunction()
+
+string(REPLACE ":" ";" own_libraries "$ENV{CMAKE_PREFIX_PATH}") # built by prepare.sh, in folders called PACKAGE-VERSION
+foreach(library ${own_libraries})
+  get_filename_component(package ${library} NAME)
+  string(REGEX REPLACE "-[0-9].*" "" package ${package})
+  add_notice(${package} ${library}/debian/copyright)
+endforeach()
+foreach(package libfmt-dev libstb-dev zlib1g-dev libzstd-dev libsquashfuse-dev libfuse3-dev libc6-dev xdelta3 tcc fonts-noto-core)
+  add_notice(${package} /usr/share/doc/${package}/copyright)
+endforeach()
+add_custom_target(notices DEPENDS ${notices})

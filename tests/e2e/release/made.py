@@ -1,0 +1,80 @@
+"""made.py SOURCES SAMPLE OUT: release.sh makes a release of a game from nothing but its disc, in a checkout of its own. The
+launcher in it has that game's name and pictures, Steam and the community, and the licences of what it carries. Its picture
+stays in OUT."""
+import os
+import pathlib
+import shutil
+import subprocess
+import sys
+
+from appimage import launchers
+from desktop import Desktop
+from game_window import wait_until
+
+sources, sample, out = map(pathlib.Path, sys.argv[1:])
+checkout = sources / "build-release_test"  # beside the other build folders, so that ccache knows what both compile
+NAME, DISC = "Meadow Karts", "Meadow Karts (USA) (Rev 1).cue"
+GIT = ["git", "-c", "user.name=Maker", "-c", "user.email=maker@example.org"]
+
+
+def check_out():
+    """What lies here now, committed."""
+    shutil.rmtree(checkout, ignore_errors=True)
+    subprocess.run([*GIT, "init", "-q", checkout], check=True)
+    files = subprocess.run(["git", "ls-files", "-co", "--exclude-standard", "-z"], cwd=sources, check=True, capture_output=True,
+                           text=True).stdout.split("\0")
+    for file in filter(None, files):
+        if (sources / file).exists():
+            (checkout / file).parent.mkdir(parents=True, exist_ok=True)
+            shutil.copy2(sources / file, checkout / file, follow_symlinks=False)
+    subprocess.run([*GIT, "add", "-A"], cwd=checkout, check=True)
+    subprocess.run([*GIT, "commit", "-qm", "All of it"], cwd=checkout, check=True)
+
+
+def make_release():
+    disc = out / "discs" / DISC
+    disc.parent.mkdir()
+    for file in sample.glob("sample.*"):
+        shutil.copy(file, disc.parent if file.suffix != ".cue" else disc)
+    environment = {name: value for name, value in os.environ.items() if not name.startswith(("BUILD_", "PSX_", "LD_"))}
+    with open(out / "release.log", "w") as log:
+        subprocess.run([checkout / "packaging/release.sh", "maker/game", "--community", "https://example.org/chat", disc],
+                       check=True, env=environment, stdout=log, stderr=subprocess.STDOUT)
+    image, = (checkout / "build-release/release").glob("*.AppImage")
+    return image
+
+
+def refuse_changes():
+    """At once, before anything is built."""
+    (checkout / "new").touch()
+    end = subprocess.run([checkout / "packaging/release.sh", "maker/game"], capture_output=True, text=True, timeout=20)
+    assert end.returncode == 1 and "aren't committed" in end.stderr and not (checkout / "build-release").exists(), end
+    (checkout / "new").unlink()
+
+
+def show(image):
+    (out / "home").mkdir()
+    (out / "mounts").mkdir()
+    with Desktop(out, 1280, 720) as desktop:
+        environment = desktop.environment | {"XDG_DATA_HOME": str(out / "home"), "TMPDIR": str(out / "mounts"),
+                                             "SDL_AUDIODRIVER": "dummy"}
+        desktop.start([image, "--offline"], env=environment, stdout=open(out / "log.txt", "w"), stderr=subprocess.STDOUT)
+        window = desktop.find_window(NAME + " Dudivaredu")
+        wait_until(lambda: (out / "home/pindle_dashmire").exists(), "the launcher's folder")
+        package = next((out / "mounts").iterdir())
+        wait_until(lambda: sum(max(pixel) for pixel in zip(*[iter(desktop.server.grab())] * 3)) > 1280 * 720 * 40, "its pictures")
+        desktop.picture("home.png")
+        for kind in ("cover", "wide", "hero", "logo", "icon"):
+            assert (package / f"share/art/steam/{kind}.png").stat().st_size > 1000, kind
+        notices = {notice.parent.name for notice in package.glob("share/doc/*/copyright")}
+        assert {"libsdl2", "libsdl3", "libchdr", "imgui", "xdelta3", "fonts-noto-core"} <= notices, notices
+        desktop.xdotool("windowactivate", "--sync", window, "key", "alt+F4")
+        wait_until(lambda: not launchers(out / "mounts"), "the launcher's end")
+
+
+shutil.rmtree(out, ignore_errors=True)
+out.mkdir(parents=True)
+check_out()
+refuse_changes()
+show(make_release())
+shutil.rmtree(checkout)
