@@ -19,8 +19,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Our images are packed with zstd. squashfuse also names the unpackers of others, and one of their libraries would put
-// its licence on everything here.
+// Our images are packed with zstd. squashfuse also names the unpackers of others, and one of their libraries
+// would put its licence on everything here.
 int lzo1x_decompress_safe(void) { return -1; }
 int LZ4_decompress_safe(void) { return -1; }
 int lzma_stream_buffer_decode(void) { return -1; }

@@ -34,7 +34,9 @@ void CheckSteam(SteamState& state) {
 
 static std::string PackagedArtwork() { return LauncherDir() + "/../share/art/steam/"; }
 
-bool HasSteamArtwork() { return !Hub().steam_art_base_url.empty() || FileSize(PackagedArtwork() + "cover.png") > 0; }
+bool HasSteamArtwork() {
+    return !Hub().steam_art_base_url.empty() || FileSize(PackagedArtwork() + "cover.png") > 0;
+}
 
 static std::string ReadArtwork(const std::string& address, Task& task) {
     std::string png;

@@ -1,6 +1,6 @@
 // Only the disc's first file is patched; the other tracks stay where they are, and a new cue sheet names
-// them all. An image is called by what it holds, and gets its name when it is complete, checked and on the disk,
-// so one with that name can be used at once.
+// them all. An image is called by what it holds, and gets its name when it is complete, checked and on the
+// disk, so one with that name can be used at once.
 #include "mods/derived_disc.h"
 
 #include "base/checksums.h"
