@@ -619,7 +619,8 @@ void want_safe_point(int wanted) {
 }
 
 int psx_resume_pc_safe(u32 pc) {
-    if (mod_function_hook_running) return 0;
+    // A change of thread that waits stands nowhere in the machine's own memory.
+    if (mod_function_hook_running || switch_pending & PENDING_SWITCH) return 0;
     if (!dirty_resume) return 1;
     const bool site_ok = dirty_resume_site != RESUME_CALL_RETURN && dirty_resume_site != RESUME_PRECISE_SLICE;
     return pc && pc % 4 == 0 && same_place(pc, dirty_resume) && !exception_state &&

@@ -15,12 +15,17 @@ i32 precise_slice_enabled;
 i32 precise_slice_active;
 PreciseSliceStats precise_slice_stats;
 
-static bool interrupt_waiting(CpuContext* ctx) {
+static bool interrupt_pending(CpuContext* ctx) {
     psx_flush_cycles(); // devices raise their interrupts when the clock reaches them
     const u32 sr = ctx->cop0[COP0_SR];
     const u32 software = sr & ctx->cop0[COP0_CAUSE] & CAUSE_SOFTWARE;
     const u32 pending = i_stat & i_mask;
     return !exception_state && sr & SR_IEC && (software || (pending && sr & SR_IM2));
+}
+
+// The poll would take it now. Right behind another one it doesn't.
+static bool interrupt_waiting(CpuContext* ctx) {
+    return interrupt_pending(ctx) && cycle_counter >= irq_recheck_deadline;
 }
 
 // Where compiled code, or somebody else, takes over again.
@@ -70,18 +75,18 @@ static SliceEnd run_slice(CpuContext* ctx, u32 pc) {
     return {pc, SLICE_LIMIT};
 }
 
-static bool interrupt_due_within(u32 instructions) {
+static bool interrupt_due_within(CpuContext* ctx, u32 instructions) {
     static const bool always = env_text("PSX_PRECISE_ALWAYS") && *env_text("PSX_PRECISE_ALWAYS") == '1';
     static const u32 margin = std::max(env_decimal("PSX_PRECISE_MARGIN", 0), 0);
     const u64 reach = (u64)instructions + margin;
-    if (always) return true;
+    if (always || (interrupt_pending(ctx) && cycle_counter + reach >= irq_recheck_deadline)) return true;
     if (cycle_counter + reach < next_event_deadline) return false; // no device does anything until then
     return cycles_to_next_irq_event() <= reach;
 }
 
 int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force) {
     if (!precise_slice_enabled || precise_slice_active || exception_state) return 0;
-    if (!interrupt_waiting(ctx) && !force && !interrupt_due_within(instructions)) return 0;
+    if (!force && !interrupt_due_within(ctx, instructions)) return 0;
     const u8 dispatching = interp_active;
     const u32 tag = exec_context_tag;
     interp_active = 1;

@@ -95,6 +95,20 @@ TEST_F(PreciseSlices, a_block_without_an_interrupt_stays_compiled) {
     EXPECT_EQ(psx_precise_slice(&bare_cpu, BLOCK, INSTRUCTIONS, 1), 0);
 }
 
+// The kernel's way back takes its time: an interrupt right behind another one waits.
+TEST_F(PreciseSlices, an_interrupt_right_behind_another_is_taken_when_its_pause_ends) {
+    vblank_in(1);
+    ASSERT_EQ(psx_precise_slice(&bare_cpu, BLOCK, INSTRUCTIONS, 0), 1);
+    const u64 pause_ends = irq_recheck_deadline;
+    ASSERT_GT(pause_ends, cycle_counter + INSTRUCTIONS);
+    interrupted_at.clear();
+    psx_raise_irq(IRQ_VBLANK, 0);
+    EXPECT_EQ(psx_precise_slice(&bare_cpu, BLOCK, INSTRUCTIONS, 0), 0) << "the compiled block can run";
+    psx_advance_cycles((u32)(pause_ends - cycle_counter) - 3);
+    ASSERT_EQ(psx_precise_slice(&bare_cpu, BLOCK, INSTRUCTIONS, 0), 1);
+    EXPECT_EQ(interrupted_at, std::vector<u32>{BLOCK + 4 * 3});
+}
+
 // Reads two timers, writes a target, reads it back.
 static u32 touch_devices(u32 target_address = 0x1F801108) {
     const u32 before = psx_read32(0x1F801100) + psx_read16(0x1F801110);
