@@ -130,6 +130,25 @@ TEST_F(TextGuards, a_function_is_pristine_while_its_own_bytes_are) {
     EXPECT_FALSE(pristine(TEXT_END - 8, 0xFFFFFFFF));
 }
 
+// Page bitmaps have a word for every 128 KB.
+TEST_F(TextGuards, a_function_may_lie_in_two_words_of_a_bitmap) {
+    enum { START = 0x1E000, SIZE = 0x4000 };
+    overlay_region_floor = START + SIZE;
+    text.assign(SIZE, 0x5A);
+    memcpy(guest_ram + START, text.data(), SIZE);
+    set_text_image_guard(START, text.data(), SIZE);
+    const GameCodeRange across{0x8001F800, 0x1000};
+    EXPECT_TRUE(native_code_untouched(&across, 1));
+    store(0x1E000, 0);
+    store(0x21000, 0);
+    EXPECT_TRUE(native_code_untouched(&across, 1)) << "the pages beside it";
+    store(0x20FFC, 0);
+    EXPECT_FALSE(native_code_untouched(&across, 1));
+    EXPECT_TRUE(native_code_pristine(&across, 1)) << "behind its end";
+    store(0x20000, 0);
+    EXPECT_FALSE(native_code_pristine(&across, 1));
+}
+
 TEST_F(TextGuards, a_diverged_page_stays_so_until_it_is_refreshed) {
     const u32 old = guest_ram[0x12000];
     store(0x12000, old ^ 1, 1);

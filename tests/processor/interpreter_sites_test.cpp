@@ -104,3 +104,16 @@ TEST_F(DetectedSites, are_judged_anew_when_the_disc_brings_other_code) {
     ASSERT_EQ(psx_read32(PLACE), (u32)BRANCH);
     EXPECT_EQ(site_branch(&bare_cpu, PLACE, BRANCH, 1), 1);
 }
+
+TEST_F(DetectedSites, are_judged_anew_when_the_game_unpacks_other_code) {
+    enum : u32 { PLACE = 0x80100000, BRANCH = 0x04800003, NOP = 0, JR_RA = 0x03E00008 };
+    const u32 clipping[] = {BRANCH, 0x28820140, 0x28A300F1, NOP, JR_RA, NOP};
+    for (u32 i = 0; i < std::size(clipping); i++) psx_write32(PLACE + 4 * i, clipping[i]);
+    set_widescreen_auto_detect(1, 0);
+    widescreen_set_margin_override(53);
+    bare_machine_call(PLACE, (u32)-10);
+    bare_cpu.gpr[4] = (u32)-10;
+    EXPECT_EQ(site_branch(&bare_cpu, PLACE, BRANCH, 1), 0);
+    for (u32 i = 0; i < 4; i++) psx_write32(PLACE + 4 * i, i ? (u32)NOP : (u32)BRANCH);
+    EXPECT_EQ(site_branch(&bare_cpu, PLACE, BRANCH, 1), 1);
+}
