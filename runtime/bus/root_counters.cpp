@@ -154,6 +154,8 @@ void root_counters_load(const u16* count, const u32* mode, const u16* target, co
                         const u32* prescale) {
     for (u32 n = 0; n < 3; n++) {
         root_counters[n] = {count[n], mode[n], target[n], toggle_latch[n]};
-        root_counter_prescale[n] = prescale[n];
+        // Without a divider there is no rest. A damaged state that has one would stop the clock at each
+        // cycle.
+        root_counter_prescale[n] = cycles_per_tick(n) > 1 ? std::min(prescale[n], 0xFFFFu) : 0;
     }
 }

@@ -1,7 +1,9 @@
 #include "states/boot_state.h"
 
+#include "board/guest_address.h"
 #include "processor/interpreter.h"
 #include "processor/pipeline_timing.h"
+#include "processor/recompiled/code_guards.h"
 #include "states/state_file.h"
 
 #include <cstdio>
@@ -37,5 +39,9 @@ u32 boot_state(const fs::path& path, u32 bios_id, u32 entry, CpuContext* cpu) {
     }
     StateBytes bytes(size);
     if (!file.read((char*)bytes.data(), (std::streamsize)size)) return 0;
-    return savestate_restore(bytes, bios_id, entry, cpu);
+    const u32 pc = savestate_restore(bytes, bios_id, entry, cpu);
+    // The kernel has come out of ROM in every game that runs. Older files have no checksum, and one lost bit
+    // would make its code look as if it hadn't.
+    if (pc) mark_code_pages_written(0, KERNEL_END);
+    return pc;
 }

@@ -12,6 +12,7 @@
 #include "gpu/gpu.h"
 #include "movie/mdec.h"
 #include "ports/controller_port.h"
+#include "processor/recompiled/code_guards.h"
 #include "sound/spu.h"
 
 #include <algorithm>
@@ -145,6 +146,38 @@ TEST_F(States, BrokenFilesLeaveTheGameAlone) {
     EXPECT_GT(refused, 40u);
 }
 
+TEST_F(States, OneFlippedBitIsEnough) {
+    const StateBytes good = saved(true);
+    play_on();
+    std::mt19937 random(1);
+    for (u32 round = 0; round < 400; round++) {
+        StateBytes bytes = good;
+        const size_t at = STATE_HEADER_BYTES + random() % (good.size() - STATE_HEADER_BYTES - 20);
+        bytes[at] ^= (u8)(1 << random() % 8);
+        ASSERT_EQ(savestate_restore(bytes, BIOS, ENTRY, &ctx), 0u) << at;
+    }
+    EXPECT_EQ(savestate_restore(good, BIOS, ENTRY, &ctx), PC);
+}
+
+// Files were written without a checksum once.
+TEST_F(States, OlderFilesLoadAndRunWhateverTheirDamage) {
+    StateBytes old = saved(false);
+    for (size_t at = STATE_HEADER_BYTES; at < old.size();) {
+        u64 length;
+        memcpy(&length, &old[at + 8], 8);
+        u8* const content = &old[at + STATE_SECTION_HEADER_BYTES];
+        if (old[at] == 5) set_word(old, (size_t)(content - old.data()) + 36, 0x01000000); // a timer's rest
+        if (old[at] == 14) memset(content, 0, 4);                                         // code pages
+        at += STATE_SECTION_HEADER_BYTES + length;
+    }
+    play_on();
+    write_file("old.pst", {(const char*)old.data(), old.size()});
+    ASSERT_EQ(boot_state("old.pst", BIOS, ENTRY, &ctx), PC);
+    psx_write32(0x1F801108, 0x1000);
+    EXPECT_GT(root_counters_cycles_to_event(~0u), 1u);
+    EXPECT_TRUE(psx_ram_code_dirty(0x80000C84)) << "the kernel's code runs from RAM";
+}
+
 TEST_F(States, ClaimsAreCheckedFirst) {
     StateBytes huge = saved(true); // RAM's section follows that of the 524 bytes of registers
     u64 length;
@@ -194,6 +227,9 @@ TEST_F(States, SavingWaitsForASafePollAndKeepsTheOldFile) {
     psx_checkpoint_at(&ctx, PC);
     EXPECT_FALSE(savestate_slot_exists(0)) << "inside a handler";
     exception_state = 0;
+    switch_pending |= PENDING_SWITCH;
+    EXPECT_FALSE(psx_resume_pc_safe(PC)) << "a handler has chosen another thread, which doesn't run yet";
+    switch_pending &= PENDING_SERVICE;
     psx_checkpoint_at(&ctx, PC);
     ASSERT_TRUE(savestate_slot_exists(0)) << "at the very next poll";
     EXPECT_EQ(switch_pending, 0);

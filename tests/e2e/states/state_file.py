@@ -11,6 +11,7 @@ CPU, RAM, SCRATCHPAD, INTERRUPTS, COUNTERS, CLOCK, GPU, VRAM, SPU, SOUND_RAM, DR
 ORDER = [CPU, RAM, SCRATCHPAD, INTERRUPTS, COUNTERS, CLOCK, GPU, VRAM, SPU, SOUND_RAM, DRIVE, DMA, PORT, MDEC, ICACHE, CODE_PAGES, STARTED]
 FIXED_SIZES = {CPU: 131 * 4, RAM: RAM_BYTES, SCRATCHPAD: 1024, INTERRUPTS: 12, COUNTERS: 48, CLOCK: 8, VRAM: 1024 * 512 * 2, SPU: 3120,
                SOUND_RAM: 512 << 10, DRIVE: 4935, DMA: 253, ICACHE: 4096, CODE_PAGES: RAM_BYTES // 4096 // 8, STARTED: 4}
+CHECKSUM = 19  # CRC-32 of all that stands before it; older files have none
 
 
 class Cursor:
@@ -56,9 +57,11 @@ def read(data):
     assert version == 9 and layout == 0, (version, layout)
     sections = {}
     for _ in range(count):
+        before = data[:file.at]
         number, encoding, length = file.numbers("IIQ")
         assert number not in sections, f"two sections {number}"
         sections[number] = unpack(encoding, file.take(length))
+    assert sections.pop(CHECKSUM) == struct.pack("<I", zlib.crc32(before)), "the checksum"
     assert file.at == len(data), "something behind the last section"
     assert list(sections) == ORDER, list(sections)
     for number, size in FIXED_SIZES.items():
