@@ -19,7 +19,7 @@ int gpu_status_steady(void); // reading it changes nothing
 void gpu_write_gp0(u32 word);
 void gpu_write_gp1(u32 word);
 
-// Pixels that polygons, rectangles, fills and copies have covered.
+// Pixels that polygons, rectangles, lines, fills and copies have covered.
 extern u64 gpu_drawn_pixels;
 extern u64 gpu_visible_primitives; // at least a part of them lay in the picture
 

@@ -123,5 +123,6 @@ inline u16 colour15(u32 c) { return (u16)((c >> 3 & 0x1F) | (c >> 6 & 0x3E0) | (
 void gpu_execute_packet();
 void gpu_execute_command(u32 command);
 void gpu_finish_vram_upload();
-void gpu_abandon_packet();   // GP1(01): an open upload keeps what it has written
-void gpu_hand_over_upload(); // gives the back-end what an open upload has written so far
+void gpu_count_line(i32 width, i32 height); // among the drawn pixels
+void gpu_abandon_packet();                  // GP1(01): an open upload keeps what it has written
+void gpu_hand_over_upload();                // gives the back-end what an open upload has written so far

@@ -39,6 +39,16 @@ static Rect vram_rect(u32 position, u32 size) {
 
 u64 gpu_drawn_pixels, gpu_visible_primitives;
 
+static void count_rectangle(const Rect& r) {
+    const int right = r.x + r.w - 1, bottom = r.y + r.h - 1;
+    const int xs[] = {r.x, right, r.x, right}, ys[] = {r.y, r.y, bottom, bottom};
+    gpu_visible_primitives++;
+    gpu_drawn_pixels += gpu_covered_pixels(xs, ys, 4);
+}
+
+// Lines are walked whole, whatever of them is seen.
+void gpu_count_line(i32 width, i32 height) { gpu_drawn_pixels += (u32)std::max(width, height) + 1; }
+
 static void do_nothing() {}
 
 // Polygons.
@@ -101,9 +111,10 @@ static bool draw_fullscreen_quad(const Polygon& p) {
     if (width <= 0 || height <= 0 || x > 0 || y > 0) return false;
     if (p.x[1] < widescreen_base_width() || p.y[2] < displayed_height()) return false;
     gpu_widen_fullscreen_rect(&x, y, &width, height);
+    const Rect r = {x + gpu.draw_offset_x, y + gpu.draw_offset_y, width, height};
+    count_rectangle(r);
     send_blend_mode();
-    active_backend->draw_flat_rect(x + gpu.draw_offset_x, y + gpu.draw_offset_y, width, height,
-                                   colour15(p.colour[0]));
+    active_backend->draw_flat_rect(r.x, r.y, r.w, r.h, colour15(p.colour[0]));
     return true;
 }
 
@@ -194,6 +205,7 @@ static void draw_line() {
         y[i] += gpu.draw_offset_y;
     }
     if (gpu_outside_drawing_area(x, y, 2)) return;
+    gpu_count_line(std::abs(x[1] - x[0]), std::abs(y[1] - y[0]));
     send_blend_mode();
     if (shaded)
         active_backend->draw_shaded_line(x[0], y[0], colour15(w[0]), x[1], y[1], colour15(w[2]));
@@ -244,10 +256,7 @@ static void draw_rectangle() {
     r.x += gpu_hud_edge_shift(r.x, r.w) + gpu.draw_offset_x;
     r.y += gpu.draw_offset_y;
     if (r.drawn <= 0 || r.h <= 0 || rectangle_outside_area(r)) return;
-    const int corners_x[] = {r.x, r.x + r.drawn - 1, r.x, r.x + r.drawn - 1}, bottom = r.y + r.h - 1;
-    const int corners_y[] = {r.y, r.y, bottom, bottom};
-    gpu_visible_primitives++;
-    gpu_drawn_pixels += gpu_covered_pixels(corners_x, corners_y, 4);
+    count_rectangle({r.x, r.y, r.drawn, r.h});
 
     if (textured) send_texture_colour();
     send_blend_mode();

@@ -123,8 +123,11 @@ static Point polyline_vertex(u32 word) {
     return {x + gpu_bookkeeping.poly_x_shift + gpu.draw_offset_x, y + gpu.draw_offset_y};
 }
 
-static bool segment_fits(Point to) {
-    return std::abs(to.x - gpu.poly_prev_x) <= 1023 && std::abs(to.y - gpu.poly_prev_y) <= 511;
+static bool segment_is_drawn(Point to) {
+    const i32 width = std::abs(to.x - gpu.poly_prev_x), height = std::abs(to.y - gpu.poly_prev_y);
+    if (width > 1023 || height > 511) return false;
+    gpu_count_line(width, height);
+    return true;
 }
 
 static void end_segment_at(Point point) {
@@ -140,7 +143,7 @@ static void take_polyline_word(u32 word) {
         return;
     }
     const Point point = polyline_vertex(word);
-    if (gpu.poly_phase > 0 && segment_fits(point))
+    if (gpu.poly_phase > 0 && segment_is_drawn(point))
         active_backend->draw_flat_line(gpu.poly_prev_x, gpu.poly_prev_y, point.x, point.y, gpu.poly_colour);
     gpu.poly_phase = gpu.poly_phase > 0 ? 2 : 1;
     end_segment_at(point);
@@ -158,7 +161,7 @@ static void take_shaded_polyline_word(u32 word) {
         return;
     }
     const Point point = polyline_vertex(word);
-    if (gpu.poly_phase == 2 && segment_fits(point))
+    if (gpu.poly_phase == 2 && segment_is_drawn(point))
         active_backend->draw_shaded_line(gpu.poly_prev_x, gpu.poly_prev_y, gpu.poly_prev_colour, point.x,
                                          point.y, gpu.poly_colour);
     gpu.poly_phase = gpu.poly_phase == 2 ? 3 : 1;

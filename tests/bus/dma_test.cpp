@@ -200,15 +200,28 @@ TEST_F(Dma, AListThatNeverEndsIsLeft) {
 
 // What a frame draws stays bounded, so that the program stays alive however long the list goes round.
 TEST_F(Dma, AListThatLeadsToItselfDrawsNoMoreThanAFrameCan) {
-    const u32 list[] = {0x05001000, 0xE4000000 | 511 << 10 | 1023, 0x02123456, 0, 0x01FF03F0, 0};
-    for (u32 i = 0; i < std::size(list); i++) put_word(0x1000 + 4 * i, list[i]);
-    const u64 before = gpu_drawn_pixels, from = cycle_counter;
-    start(2, 0x1000, 0, LIST);
-    while (cycle_counter - from < 10ull * cycles_per_frame) psx_advance_cycles(1000);
-    EXPECT_TRUE(busy(2));
-    EXPECT_GT(gpu_drawn_pixels - before, 8u << 19);
-    EXPECT_LT(gpu_drawn_pixels - before, (9u << 19) + 10 * cycles_per_frame);
-    psx_write32(chcr(2), 0);
+    enum : u32 { CORNER = 239 << 16 | 319 };
+    const std::vector<u32> drawings[] = {
+        {0x02123456, 0, 0x01FF03F0},                       // a fill
+        {0x40123456, 0, CORNER},                           // a line
+        {0x50123456, 0, 0xFFFFFF, CORNER},                 // a shaded one
+        {0x48123456, 0, CORNER, 0, 0x50005000},            // a line with corners
+        {0x60123456, 0, CORNER},                           // a rectangle
+        {0x28123456, 0, 640, 480 << 16, 480 << 16 | 640},  // a quad over the whole picture
+        {0x38123456, 0, 0, 319, 0, 239 << 16, 0, CORNER}}; // and a shaded one
+    for (const std::vector<u32>& drawing : drawings) {
+        power_on();
+        const u32 area = 0xE4000000 | 511 << 10 | 1023;
+        put_word(0x1000, (u32)(drawing.size() + 1) << 24 | 0x1000);
+        put_word(0x1004, area);
+        for (u32 i = 0; i < drawing.size(); i++) put_word(0x1008 + 4 * i, drawing[i]);
+        const u64 before = gpu_drawn_pixels, from = cycle_counter;
+        start(2, 0x1000, 0, LIST);
+        while (busy(2) && cycle_counter - from < 10ull * cycles_per_frame) psx_advance_cycles(1000);
+        EXPECT_GT(gpu_drawn_pixels - before, 8u << 19) << std::hex << drawing[0];
+        EXPECT_LT(gpu_drawn_pixels - before, (9u << 19) + 10 * cycles_per_frame) << std::hex << drawing[0];
+        psx_write32(chcr(2), 0);
+    }
 }
 
 TEST_F(Dma, TransfersLongerThanTheMemoryEnd) {
