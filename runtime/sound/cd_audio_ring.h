@@ -11,12 +11,15 @@ typedef struct CdAudioRing {
     u32 read_index;
     u32 write_index;
     u32 fill;
-    u64 pushed; // since the last clear, as the next two
+    u32 early;    // frames still to be made of the time before the ring began to fill
+    u64 taken_at; // cycle up to which the sound processor has made its frames
+    u64 pushed;   // since the last clear, as the next two
     u64 dropped;
     u64 underruns; // counted by the reader
 } CdAudioRing;
 extern CdAudioRing cd_audio_ring;
 void cdrom_audio_ring_push(const SpuFrame* frames, u32 count);
 void cdrom_audio_ring_clear(void);
+SpuFrame cdrom_audio_ring_take(void); // silence when there is none
 
 C_LINKAGE_END

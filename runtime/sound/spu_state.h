@@ -118,7 +118,8 @@ inline i16 effective_volume(u16 value, const SpuSweep& sweep) {
 }
 void spu_sweep_step(u16 value, SpuSweep& sweep);
 
-// One step of the reverb, at half the output's rate.
+// One step of the reverb, at half the output's rate, after a look at its registers.
+void spu_reverb_begin();
 void spu_reverb_step(i32 in_left, i32 in_right);
 
 // Rates of envelopes and sweeps: the level moves by `step` each time the counter reaches bit 15.

@@ -1,6 +1,10 @@
 // Sound from the disc: XA sectors against ffmpeg's decoder, audio tracks against their samples.
+#include "bus/frame_clock.h"
 #include "sound/cd_audio_ring.h"
+#include "sound/spu.h"
 #include "support/drive_guest.h"
+
+#include <algorithm>
 
 enum Submode { XA_SOUND = 0x64, DATA = 0x08, XA_END = 0xE4 };
 
@@ -131,6 +135,76 @@ TEST_F(CdromAudio, AudioTracksPlayWithReportsToTheirEnd) {
     EXPECT_EQ(wait(), 4);
     for (SpuFrame& frame : frames) frame = {(i16)(frame.left >> 1), frame.left};
     expect_heard(frames);
+}
+
+// What a player hears of a steady sound from the disc: the host asks for it once a video frame.
+struct SteadySound : CdromAudio {
+    static inline std::vector<SpuFrame> heard;
+
+    static void listen() {
+        const size_t before = heard.size(), due = spu_samples_due();
+        heard.resize(before + due);
+        spu_render(&heard[before], (u32)due);
+    }
+    void SetUp() override {
+        CdromAudio::SetUp();
+        spu_init();
+        for (const auto& [offset, value] :
+             {std::pair{0x180, 0x3FFF}, {0x182, 0x3FFF}, {0x1B0, 0x7FFF}, {0x1B2, 0x7FFF}, {0x1AA, 0xC001}})
+            spu_write(0x1F801C00 + offset, value);
+    }
+    static void play(u8 command, const Bytes& parameters = {}) {
+        heard.clear();
+        spu_samples_restart();
+        set_spu_sample_callback(listen);
+        settle(command, parameters);
+        for (int i = 0; i < 20000; i++) {
+            psx_advance_cycles(5645);
+            run_due_events();
+            if (flags()) acknowledge();
+        }
+        set_spu_sample_callback(nullptr);
+        const auto sounds = [](const SpuFrame& frame) { return frame.left != 0; };
+        const auto first = std::find_if(heard.begin(), heard.end(), sounds),
+                   gap = std::find_if_not(first, heard.end(), sounds);
+        EXPECT_GT(heard.end() - first, 2 * 44100);
+        EXPECT_EQ(gap, heard.end()) << gap - first << " samples after its begin";
+    }
+};
+
+TEST_F(SteadySound, AnAudioTrackHasNoGaps) {
+    std::string data, audio;
+    for (u32 lba = 0; lba < 20; lba++) data += noise_sector(lba);
+    for (u32 i = 0; i < 800 * SECTOR_BYTES / 2; i++) audio += std::string("\0\x10", 2);
+    folder.write("data.bin", data);
+    folder.write("audio.bin", audio);
+    cdrom_init(folder
+                   .write("disc.cue", "FILE data.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\n"
+                                      "FILE audio.bin BINARY\nTRACK 02 AUDIO\nINDEX 01 00:00:00\n")
+                   .c_str());
+    play(0x03, {2});
+    settle(0x09); // the player pauses the game, and goes on
+    wait();
+    acknowledge();
+    seek_to(300);
+    play(0x03);
+}
+
+TEST_F(SteadySound, XaSoundHasNoGaps) {
+    for (const u32 every : {4, 8}) {
+        std::string disc;
+        for (u32 lba = 0; lba < 700; lba++) {
+            std::string sector = xa_sector(lba, lba % every ? 4 : 3, XA_SOUND, 1);
+            for (int group = 0; group < 18; group++)
+                sector.replace(24 + 128 * group, 128, std::string(16, 4) + std::string(112, 0x33));
+            disc += sector;
+        }
+        cdrom_init(folder.write("xa.bin", disc).c_str());
+        settle(0x0D, {1, 3});
+        settle(0x0E, {0xC8});
+        seek_to(0);
+        play(0x1B);
+    }
 }
 
 TEST_F(CdromAudio, TheRingKeepsTheNewestEightSeconds) {

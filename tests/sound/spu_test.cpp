@@ -14,7 +14,7 @@
 #include <random>
 #include <vector>
 
-enum { REPEAT_FOREVER = 3, LOOP_START = 4, END = 1 };
+enum { REPEAT_FOREVER = 3, LOOP_START = 4, END = 1, SPU_RAM_TEST_BLOCKS = 0x8000 };
 
 struct Spu : testing::Test {
     Spu() {
@@ -164,6 +164,47 @@ TEST_F(Spu, BrokenStateBlocksAreHarmless) {
         std::vector<u8> block = good;
         for (int change = 0; change < 6; change++) block[random() % block.size()] = (u8)random();
         if (spu_load_state(block.data(), 3120)) render(300);
+    }
+}
+
+// Voices make many frames at one go, where nothing writes to what they play meanwhile.
+TEST_F(Spu, LongAndShortCallsSoundTheSame) {
+    for (const u32 seed : {1, 2, 3, 4, 5, 6}) {
+        std::vector<SpuFrame> sounds[2];
+        std::vector<u8> states[2];
+        for (const u32 frames : {1, 500}) {
+            std::mt19937 random(seed);
+            spu_init();
+            set(0x1AA, 0x8080);
+            set(0x180, 0x3FFF);
+            set(0x182, 0x3FFF);
+            set(0x1A2, 0xF000);
+            set(0x184, 0x3000);
+            for (u32 i = 0; i < 32; i++) set(0x1C0 + 2 * i, random() >> 20);
+            set(0x198, random());
+            for (u32 block = 0; block < SPU_RAM_TEST_BLOCKS; block++) {
+                u8* bytes = spu_ram_data() + 16 * block;
+                for (int i = 0; i < 16; i++) bytes[i] = (u8)random();
+                bytes[0] = random() % 5 << 4 | random() % 13;
+                bytes[1] = random() % 8 ? 0 : random() % 8;
+            }
+            std::vector<SpuFrame>& sound = sounds[frames > 1];
+            for (int note = 0; note < 30; note++) {
+                for (u32 voice = 0; voice < 24; voice += 1 + random() % 4) {
+                    play(voice, random() >> 16, random() % 0x3000);
+                    set(16 * voice + 8, random());
+                    set(16 * voice + 10, random());
+                }
+                for (u32 made = 0; made < 500; made += frames) {
+                    sound.resize(sound.size() + frames);
+                    spu_render(&sound[sound.size() - frames], frames);
+                }
+            }
+            states[frames > 1].resize(spu_state_size());
+            spu_save_state(states[frames > 1].data());
+        }
+        EXPECT_TRUE(same(sounds[0], sounds[1])) << seed;
+        EXPECT_EQ(states[0], states[1]) << seed;
     }
 }
 
