@@ -12,7 +12,7 @@
 
 // Registers.
 
-enum { RGBC = 6, OTZ, SXY0 = 12, SXY1, SXY2, SXYP, SZ0, SZ1, RGB0 = 20, RGB1, RGB2 };
+enum { RGBC = 6, OTZ, IR1 = 9, IR3 = 11, SXY0, SXY1, SXY2, SXYP, SZ0, SZ1, RGB0 = 20, RGB1, RGB2 };
 enum { MAC0 = 24, IRGB = 28, ORGB, LZCS, LZCR };
 enum { BACKGROUND_COLOUR = 13, ZSF3 = 29, ZSF4 };
 enum : u32 { FLAG_ERRORS = 0x7F87E000, FLAG_SUMMARY = 0x80000000, FLAG_BITS = 0x7FFFF000 };
@@ -69,6 +69,11 @@ u32 psx_gte_read_control(CpuContext* ctx, u32 n) {
     return SIGNED_CONTROLS >> n & 1 ? (u32)(i16)ctx->gte_ctrl[n] : ctx->gte_ctrl[n];
 }
 
+static u32 in_form(u32 value, u32 is_signed, u32 is_unsigned) {
+    return is_signed & 1 ? (u32)(i16)value : is_unsigned & 1 ? (u16)value : value;
+}
+
+// What is derived from the register follows it; the others stand as they are.
 void psx_gte_write_data(CpuContext* ctx, u32 n, u32 value) {
     n &= 0xFF;
     if (n > 31) return;
@@ -77,24 +82,30 @@ void psx_gte_write_data(CpuContext* ctx, u32 n, u32 value) {
     case SXYP: // pushes the screen positions
         data[SXY0] = data[SXY1];
         data[SXY1] = data[SXY2];
-        data[SXY2] = value;
-        break;
+        [[fallthrough]];
+    case SXY2: data[SXY2] = data[SXYP] = value; break;
     case IRGB:
-        for (u32 part = 0; part < 3; part++) data[9 + part] = (value >> 5 * part & 31) << 7;
+        for (u32 part = 0; part < 3; part++) data[IR1 + part] = (value >> 5 * part & 31) << 7;
+        data[IRGB] = data[ORGB] = packed_colour(data);
+        break;
+    case LZCS:
+        data[LZCS] = value;
+        data[LZCR] = leading_sign_bits(value);
         break;
     case ORGB:
     case LZCR: break; // read only
-    default: data[n] = value;
+    default:
+        data[n] = in_form(value, SIGNED_DATA >> n, UNSIGNED_DATA >> n);
+        if (n >= IR1 && n <= IR3) data[IRGB] = data[ORGB] = packed_colour(data);
     }
     if (n >= SXY0 && n <= SXYP) precision_screen_written(n, value);
-    gte_sync_derived_regs(ctx);
 }
 
 void psx_gte_write_control(CpuContext* ctx, u32 n, u32 value) {
     n &= 0xFF;
     if (n > 31) return;
-    ctx->gte_ctrl[n] = n == GTE_FLAG ? summarised(value & FLAG_BITS) : value;
-    gte_sync_derived_regs(ctx);
+    ctx->gte_ctrl[n] =
+        n == GTE_FLAG ? summarised(value & FLAG_BITS) : in_form(value, SIGNED_CONTROLS >> n, 0);
 }
 
 // Steps that several commands share.

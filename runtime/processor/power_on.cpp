@@ -3,6 +3,7 @@
 #include "board/interrupts.h"
 #include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
+#include "geometry/gte.h"
 #include "processor/dispatch.h"
 #include "processor/interpreter.h"
 #include "processor/recompiled/code_guards.h"
@@ -62,6 +63,7 @@ void cpu_context_init(CpuContext* ctx) {
     ctx->write8 = psx_write8;
     sr_word_ptr_set(&ctx->cop0[COP0_SR]);
     set_cause_word_ptr(&ctx->cop0[COP0_CAUSE]);
+    gte_sync_derived_regs(ctx);
     icache_reset();
     current_ctx = ctx;
 }

@@ -138,6 +138,18 @@ TEST_F(Gte, WhatProgramsReadBack) {
     for (const u32 n : {12, 13, 14}) EXPECT_EQ(psx_gte_read_data(&ctx, n), n - 10);
 }
 
+// Save states hold the registers as they stand.
+TEST_F(Gte, AWriteLeavesTheWholeFileInForm) {
+    std::mt19937 random(1);
+    for (int i = 0; i < 20000; i++) {
+        const u32 n = random() % 32, value = (u32)random() >> random() % 32;
+        (random() % 3 ? psx_gte_write_data : psx_gte_write_control)(&ctx, n, value);
+        CpuContext formed = ctx;
+        gte_sync_derived_regs(&formed);
+        ASSERT_EQ(memcmp(&formed, &ctx, sizeof ctx), 0) << "register " << n << " = " << value;
+    }
+}
+
 TEST_F(Gte, TheNextCommandWaits) {
     psx_clock_reset();
     command(0x0280030);
