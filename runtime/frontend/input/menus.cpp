@@ -165,9 +165,21 @@ static void handle_rewind_input() {
 
 bool menu_is_open() { return open || (rewind_menu.is_open && rewind_menu.is_open()); }
 
+// A menu at rest is drawn for what passes by itself, as a message does; it moves only behind an event.
+static u32 last_event;
+static void redraw_menu() {
+    constexpr u32 MOVING_MS = 300, REST_MS = 50;
+    static u32 last_drawn;
+    const u32 now = host_ticks();
+    if (now - last_event > MOVING_MS && now - last_drawn < REST_MS) return;
+    last_drawn = now;
+    modal_menu_redraw();
+}
+
 bool menus_step() {
     if (exit_requested) end_program(nullptr);
     for (SDL_Event event; menu_is_open() && SDL_PollEvent(&event);) {
+        last_event = host_ticks();
         if (handle_common_event(event) ||
             (event.type != SDL_EVENT_KEY_DOWN && event.type != SDL_EVENT_KEY_UP))
             continue;
@@ -175,13 +187,14 @@ bool menus_step() {
     }
     if (menu_is_open()) open ? handle_slot_menu_pad() : handle_rewind_input();
     if (rewind_menu.fade_step) rewind_menu.fade_step(host_ticks());
-    modal_menu_redraw();
+    redraw_menu();
     return menu_is_open();
 }
 
 void run_menus() {
     if (rewind_menu.fade_step) rewind_menu.fade_step(host_ticks());
     if (!menu_is_open()) return;
+    last_event = host_ticks();
     while (menus_step()) SDL_Delay(8);
     input_guard_start();
 }
