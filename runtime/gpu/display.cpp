@@ -123,6 +123,31 @@ u32 DisplayGeometry::read_argb(int px, int py) const {
     return 0xFF000000 | (u32)r << 16 | (u32)g << 8 | b;
 }
 
+// Both loops run over pixels side by side, so that the compiler can take several at once.
+static void colour_pixels(const u16* pixels, u32* out, u32 count) {
+    if (const CrtColorTable* table = display_colour_table()) {
+        for (u32 i = 0; i < count; i++) {
+            const u8* colour = table->entries[pixels[i] & 0x7FFF];
+            out[i] = 0xFF000000 | (u32)colour[0] << 16 | (u32)colour[1] << 8 | colour[2];
+        }
+        return;
+    }
+    for (u32 i = 0; i < count; i++) {
+        const u32 pixel = pixels[i];
+        out[i] = 0xFF000000 | (pixel & 0x1F) << 19 | (pixel & 0x3E0) << 6 | (pixel & 0x7C00) >> 7;
+    }
+}
+
+void gpu_read_15bit_row_argb(const u32 start[2], u32 row, u32* out, u32 count) {
+    const u16* const line = (const u16*)vram_row_bytes(start[1] + row);
+    for (u32 column = start[0] % VRAM_WIDTH; count; column = 0) {
+        const u32 piece = std::min(count, VRAM_WIDTH - column);
+        colour_pixels(line + column, out, piece);
+        out += piece;
+        count -= piece;
+    }
+}
+
 void gpu_read_24bit_row_argb(const u32 start[2], u32 row, u32* out, u32 count) {
     const u32 first = 2 * start[0] & 2046;
     const u8* pixel = vram_row_bytes(start[1] + row) + first;

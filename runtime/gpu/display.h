@@ -25,7 +25,9 @@ void get_display_geometry(DisplayGeometry* out);
 int displayed_height();                                       // 240 when unknown
 bool drawing_area_meets_display(int first_column, int width); // and the displayed rows
 
-// One row of a 24-bit picture from the display start on; black past the end of the VRAM row.
+// One row of the picture from the display start on. 15-bit rows go round at the end of the VRAM row, 24-bit
+// ones are black past it.
+void gpu_read_15bit_row_argb(const u32 start[2], u32 row, u32* out, u32 count);
 void gpu_read_24bit_row_argb(const u32 start[2], u32 row, u32* out, u32 count);
 // 24-bit pictures reach only as far as they were uploaded.
 u32 gpu_24bit_visible_width(u32 x, u32 width);

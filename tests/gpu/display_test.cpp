@@ -67,6 +67,21 @@ TEST_F(Display, MoviesReachAsFarAsTheyWereUploaded) {
     EXPECT_EQ(gpu_24bit_visible_width(0, 320), 320u);
 }
 
+TEST_F(Display, RowsEqualTheirPixels) {
+    for (u32 i = 0; i < VRAM_WIDTH * VRAM_HEIGHT; i++) gpu_vram[i] = (u16)(i * 2654435761u >> 13);
+    for (const u32 filter : {0, 2}) {
+        gpu_set_screen_filter(filter);
+        const DisplayGeometry display{900, 500, 320, 240, 240, 0, 0, 0, 0, 0}; // goes round both ways
+        const u32 start[2] = {900, 500};
+        u32 row[320];
+        for (u32 y = 0; y < 240; y += 7) {
+            gpu_read_15bit_row_argb(start, y, row, 320);
+            for (int x = 0; x < 320; x++) ASSERT_EQ(row[x], display.read_argb(x, (int)y)) << x << " " << y;
+        }
+    }
+    gpu_set_screen_filter(0);
+}
+
 TEST_F(Display, ScreenFilterColours) {
     gpu_vram[0] = 0x7FFF;
     const DisplayGeometry display{};

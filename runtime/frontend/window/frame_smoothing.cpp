@@ -68,10 +68,16 @@ void smooth_60fps_frame(u32* pixels, i32 width, i32 height, bool apply) {
     repeated = false;
 }
 
-void blend_with_previous_frame(u32* pixels, size_t count) {
+static bool blends() {
     static const char* const text = env_text("PSX_FRAME_BLEND");
+    return text && *text == '1';
+}
+
+bool frames_are_mixed() { return smooth_60 || blends(); }
+
+void blend_with_previous_frame(u32* pixels, size_t count) {
     static std::vector<u32> last;
-    if (!text || *text != '1' || count > BLENDED_PIXELS_MAX) return;
+    if (!blends() || count > BLENDED_PIXELS_MAX) return;
     if (last.size() == count)
         average_into(pixels, last);
     else

@@ -11,3 +11,4 @@ extern bool smooth_60;
 void smooth_60fps_frame(u32* pixels, i32 width, i32 height, bool apply);
 
 void blend_with_previous_frame(u32* pixels, size_t count); // PSX_FRAME_BLEND=1: every frame
+bool frames_are_mixed();                                   // one of the two is on

@@ -3,6 +3,7 @@
 
 #include "base/types.h"
 
+#include <functional>
 #include <vector>
 
 struct DisplayGeometry;
@@ -15,5 +16,13 @@ struct Picture {
     bool movie; // 24-bit colour
 };
 
-// Fills `pixels` (0xAARRGGBB), which only grows.
-Picture read_picture(const DisplayGeometry& display, std::vector<u32>& pixels);
+// Memory for pixels (0xAARRGGBB), row after row.
+struct PixelRows {
+    u32* first;
+    i32 stride; // pixels from one row to the next
+};
+// Answers where a picture of that size goes. Only what it answered last holds one.
+using PixelRoom = std::function<PixelRows(i32 width, i32 height)>;
+
+Picture read_picture(const DisplayGeometry& display, const PixelRoom& room);
+Picture read_picture(const DisplayGeometry& display, std::vector<u32>& pixels); // which only grow

@@ -29,6 +29,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <numeric>
 
 constexpr i32 PICTURE_WIDTH = 640, PICTURE_HEIGHT = 480; // of the window's contents at scale 1
@@ -36,7 +37,7 @@ constexpr i32 TEXTURE_HEIGHT = 576;
 
 static SDL_Texture* present_texture; // only grows, like the pixels
 static i32 texture_width, texture_height;
-static std::vector<u32> present_pixels; // 0xAARRGGBB
+static std::vector<u32> present_pixels; // 0xAARRGGBB, for pictures that something is still done with
 static i32 present_logical_width = PICTURE_WIDTH;
 static bool black_shown;
 static SDL_FRect last_source, last_target; // empty while there is no picture
@@ -156,22 +157,52 @@ bool window_to_display(float window_x, float window_y, float* x, float* y) {
     return *x >= 0 && *x < 1 && *y >= 0 && *y < 1;
 }
 
-// The last column and row are repeated: smooth scaling would blend them with what a larger picture
-// has left there.
-static void upload(i32 width, i32 height) {
-    const u32* first = present_pixels.data();
-    const struct {
-        SDL_Rect place;
-        const u32* pixels;
-    } pieces[] = {{{0, 0, width, height}, first},
-                  {{width, 0, 1, height}, first + width - 1},
-                  {{0, height, width, 1}, first + width * (height - 1)}};
-    for (const auto& [place, pixels] : pieces) SDL_UpdateTexture(present_texture, &place, pixels, width * 4);
+// Memory of the texture's own, with room for a column and a row more than the picture has.
+static PixelRows locked; // null = none
+static void unlock_texture() {
+    if (locked.first) SDL_UnlockTexture(present_texture);
+    locked = {};
+}
+static PixelRows lock_texture(i32 width, i32 height) {
+    unlock_texture();
+    const SDL_Rect place = {0, 0, width + 1, height + 1};
+    void* pixels;
+    int pitch;
+    if (present_texture_ensure(place.w, place.h) && SDL_LockTexture(present_texture, &place, &pixels, &pitch))
+        return locked = {(u32*)pixels, pitch / 4};
+    present_pixels.resize(std::max(present_pixels.size(), (size_t)width * (size_t)height));
+    return {present_pixels.data(), width}; // and nobody sees it
 }
 
-static bool show(const Picture& picture) {
-    if (!create_renderer() || !present_texture_ensure(picture.width + 1, picture.height + 1)) return false;
-    upload(picture.width, picture.height);
+// The last column and row are repeated: smooth scaling would blend them with what a larger picture
+// has left there.
+static void repeat_edges(i32 width, i32 height) {
+    u32* row = locked.first;
+    for (i32 y = 0; y < height; y++, row += locked.stride) row[width] = row[width - 1];
+    memcpy(row, row - locked.stride, (size_t)(width + 1) * sizeof *row);
+}
+
+// Pictures go straight into the texture, unless they are mixed with the one before.
+static Picture read_into_texture(const DisplayGeometry& display) {
+    if (!frames_are_mixed()) return read_picture(display, lock_texture);
+    const Picture picture = read_picture(display, present_pixels);
+    const bool game = !picture.two_dimensional;
+    smooth_60fps_frame(present_pixels.data(), picture.width, picture.height, game);
+    if (game && !smooth_60 && picture.width == display.width)
+        blend_with_previous_frame(present_pixels.data(), (size_t)(picture.width * picture.height));
+    const PixelRows rows = lock_texture(picture.width, picture.height);
+    for (i32 y = 0; y < picture.height; y++)
+        std::copy_n(&present_pixels[(size_t)(y * picture.width)], picture.width,
+                    rows.first + (size_t)y * rows.stride);
+    return picture;
+}
+
+static bool show_with_renderer(const DisplayGeometry& display) {
+    if (!create_renderer()) return false;
+    const Picture picture = read_into_texture(display);
+    if (!locked.first) return false;
+    repeat_edges(picture.width, picture.height);
+    unlock_texture();
     const bool smooth = video.antialiasing && !picture.movie;
     SDL_SetTextureScaleMode(present_texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
     last_source = {0, 0, (float)picture.width, (float)picture.height};
@@ -262,11 +293,5 @@ bool present_frame() {
     if (widescreen_awaits_margins()) return false; // the picture of before the load stays
     black_shown = false;
     trace_picture(display);
-    if (opengl_presents) return show_with_opengl(display);
-    const Picture picture = read_picture(display, present_pixels);
-    const bool game = !picture.two_dimensional;
-    smooth_60fps_frame(present_pixels.data(), picture.width, picture.height, game);
-    if (game && !smooth_60 && picture.width == display.width)
-        blend_with_previous_frame(present_pixels.data(), (size_t)(picture.width * picture.height));
-    return show(picture);
+    return opengl_presents ? show_with_opengl(display) : show_with_renderer(display);
 }
