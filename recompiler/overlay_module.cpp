@@ -1,6 +1,7 @@
 #include "overlay_module.h"
 
 #include "base/checksums.h"
+#include "board/guest_memory.h"
 #include "source_files.h"
 
 #include <algorithm>
@@ -152,6 +153,11 @@ std::vector<ExecutedCode> read_executed_code(const std::filesystem::path& path) 
             images.back().entries.insert(address);
         else
             throw std::runtime_error(fmt::format("{}: what is '{}'?", path.string(), kind));
+    }
+    for (ExecutedCode& image : images) { // what else the file may say has never run
+        const auto nowhere = [&](u32 at) { return at - image.segment >= RAM_BYTES_MAX || at % 4; };
+        std::erase_if(image.words, [&](const auto& word) { return nowhere(word.first); });
+        std::erase_if(image.entries, nowhere);
     }
     return images;
 }

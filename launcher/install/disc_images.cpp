@@ -1,5 +1,6 @@
 #include "install/disc_images.h"
 
+#include "base/letter_case.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
@@ -17,13 +18,9 @@ namespace cvf::hub {
 
 namespace fs = std::filesystem;
 
-static std::string LowerCase(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return text;
+std::string LowerExtension(const std::string& path) {
+    return ascii_lower(fs::path(path).extension().string());
 }
-
-std::string LowerExtension(const std::string& path) { return LowerCase(fs::path(path).extension().string()); }
 
 bool IsDiscImageName(const std::string& path) {
     const std::string extension = LowerExtension(path);
@@ -42,7 +39,7 @@ static std::string FindBootPath(const std::string& system_cnf) {
     std::istringstream lines(system_cnf);
     for (std::string line; std::getline(lines, line);) {
         const size_t equals = line.find('=');
-        if (equals != std::string::npos && LowerCase(Trim(line.substr(0, equals))) == "boot")
+        if (equals != std::string::npos && ascii_lower(Trim(line.substr(0, equals))) == "boot")
             return Trim(line.substr(equals + 1));
     }
     return "";
@@ -53,7 +50,7 @@ static std::string SerialOfBootPath(const std::string& path) {
     std::string serial;
     for (const char c : name.substr(0, name.find(';'))) {
         if (c == '.') continue;
-        serial += c == '_' ? '-' : c >= 'a' && c <= 'z' ? (char)(c - 'a' + 'A') : c;
+        serial += c == '_' ? '-' : ascii_upper(c);
     }
     return serial;
 }

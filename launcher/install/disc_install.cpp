@@ -1,5 +1,6 @@
 #include "install/disc_install.h"
 
+#include "base/letter_case.h"
 #include "install/disc_images.h"
 #include "install/replace_folder.h"
 #include "work/files.h"
@@ -56,20 +57,13 @@ static std::string PlainName(const std::string& path) {
     return IsSafeRelativePath(name) ? name : "track.bin";
 }
 
-static std::string SameCase(const std::string& name) {
-    std::string lower = name;
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return lower;
-}
-
 // Names inside the player's folder stay; others would lead out of the game's.
 static std::string NameOfCopy(const DiscCopy& copy, const CueFile& file) {
     const auto taken = [&](const std::string& name) {
-        const std::string wanted = SameCase(name);
-        return wanted == "disc.txt" || wanted == SameCase(copy.cue_name) ||
+        const std::string wanted = ascii_lower(name);
+        return wanted == "disc.txt" || wanted == ascii_lower(copy.cue_name) ||
                std::any_of(copy.tracks.begin(), copy.tracks.end(), [&](const DiscCopy::Track& track) {
-                   return SameCase(track.name) == wanted && track.from != file.path;
+                   return ascii_lower(track.name) == wanted && track.from != file.path;
                });
     };
     const bool fits = IsSafeRelativePath(file.name) && !HasLongPart(file.name);

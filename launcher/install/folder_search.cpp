@@ -1,5 +1,6 @@
 #include "install/folder_search.h"
 
+#include "base/letter_case.h"
 #include "work/game_folders.h"
 
 #include <cstdlib>
@@ -56,8 +57,7 @@ static bool IsPassedOver(std::string folder) {
                                         "program files",
                                         "program files (x86)",
                                         "system volume information"};
-    for (char& c : folder)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    folder = ascii_lower(folder);
     return folder.empty() || folder[0] == '$' || folder[0] == '.' ||
            std::find(std::begin(names), std::end(names), folder) != std::end(names);
 }

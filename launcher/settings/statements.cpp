@@ -1,5 +1,7 @@
 #include "settings/statements.h"
 
+#include "base/letter_case.h"
+
 #include <algorithm>
 #include <cctype>
 
@@ -111,11 +113,6 @@ static bool ReadToml(const Lines& lines, KeyPath& table, Statement& out) {
     return true;
 }
 
-static std::string Lower(std::string text) {
-    for (char& letter : text) letter = (char)tolower((unsigned char)letter);
-    return text;
-}
-
 // As the game's input files are read: names in any case, and ";" begins a comment, too.
 static bool ReadIni(const Lines& lines, KeyPath& table, Statement& out) {
     const std::string& text = lines[out.line];
@@ -123,13 +120,13 @@ static bool ReadIni(const Lines& lines, KeyPath& table, Statement& out) {
     if (start == text.size() || text[start] == '#' || text[start] == ';') return false;
     out.header = text[start] == '[';
     if (out.header) {
-        out.path = table = {Lower(TrimText(text.substr(start + 1, text.find(']') - start - 1)))};
+        out.path = table = {ascii_lower(TrimText(text.substr(start + 1, text.find(']') - start - 1)))};
         return true;
     }
     if (equals == text.npos) return false;
     out.key = TrimText(text.substr(0, equals));
     out.path = table;
-    out.path.push_back(Lower(out.key));
+    out.path.push_back(ascii_lower(out.key));
     const size_t mark = std::min(text.find_first_of(";#", equals), text.size());
     out.value = TrimText(text.substr(equals + 1, mark - equals - 1));
     if (mark < text.size()) out.comment = text.substr(text.find_last_not_of(" \t", mark - 1) + 1);

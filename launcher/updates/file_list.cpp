@@ -1,5 +1,6 @@
 #include "updates/file_list.h"
 
+#include "base/letter_case.h"
 #include "work/files.h"
 
 #include "base/checksums.h"
@@ -13,20 +14,13 @@ namespace cvf {
 
 namespace fs = std::filesystem;
 
-std::string AsciiLower(std::string_view text) {
-    std::string lower(text);
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return lower;
-}
-
 void FileList::Add(FileListEntry entry) {
-    places.try_emplace(AsciiLower(entry.path), entries.size());
+    places.try_emplace(ascii_lower(entry.path), entries.size());
     entries.push_back(std::move(entry));
 }
 
 const FileListEntry* FileList::Find(std::string_view path) const {
-    const auto place = places.find(AsciiLower(path));
+    const auto place = places.find(ascii_lower(path));
     return place == places.end() ? nullptr : &entries[place->second];
 }
 
@@ -46,7 +40,7 @@ static std::string ParseEntry(std::string_view line, FileListEntry& entry) {
     const size_t first = line.find(' ');
     const size_t second = first == line.npos ? first : line.find(' ', first + 1);
     if (second == line.npos) return "not \"<sha256> <size> <path>\"";
-    entry.sha256 = AsciiLower(line.substr(0, first));
+    entry.sha256 = ascii_lower(line.substr(0, first));
     if (!IsDigest(entry.sha256)) return "not a sha256";
     const std::string_view size = line.substr(first + 1, second - first - 1);
     if (size.empty() || size.size() > 15 || size.find_first_not_of("0123456789") != size.npos)
@@ -93,7 +87,7 @@ std::optional<FileList> ReadFileList(const fs::path& path, std::string* error) {
 }
 
 void KeepList::Add(std::string path) {
-    path = AsciiLower(path);
+    path = ascii_lower(path);
     std::ranges::replace(path, '\\', '/');
     while (path.starts_with("./")) path.erase(0, 2);
     while (path.ends_with('/')) path.pop_back();
@@ -101,7 +95,7 @@ void KeepList::Add(std::string path) {
 }
 
 bool KeepList::Covers(std::string_view path) const {
-    const std::string lower = AsciiLower(path);
+    const std::string lower = ascii_lower(path);
     return std::ranges::any_of(entries, [&](const std::string& entry) {
         return lower.starts_with(entry) && (lower.size() == entry.size() || lower[entry.size()] == '/');
     });

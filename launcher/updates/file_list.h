@@ -59,6 +59,4 @@ bool MatchesEntry(const std::filesystem::path& file, const FileListEntry& entry,
 std::vector<std::string> ChangedFiles(const std::filesystem::path& folder, const FileList& list,
                                       const KeepList& keep, uint64_t hash_limit = UINT64_MAX);
 
-std::string AsciiLower(std::string_view text);
-
 } // namespace cvf

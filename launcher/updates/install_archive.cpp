@@ -1,5 +1,6 @@
 #include "updates/install_archive.h"
 
+#include "base/letter_case.h"
 #include "work/files.h"
 #include "work/programs.h"
 
@@ -90,11 +91,11 @@ static std::string Unpack(Task& task, const std::string& archive, const std::str
 // The folder that holds the program, or the list of files where no program is named; empty: there is none.
 static fs::path FindRoot(const UpdaterConfig& config, const fs::path& folder) {
     const bool has_program = !config.program_name.empty();
-    const std::string name = AsciiLower(has_program ? config.program_name : config.files_list);
+    const std::string name = ascii_lower(has_program ? config.program_name : config.files_list);
     fs::path best;
     const auto depth = [](const fs::path& path) { return std::distance(path.begin(), path.end()); };
     for (const fs::path& file : FilesBelow(folder))
-        if (AsciiLower(file.filename().string()) == name && (best.empty() || depth(file) < depth(best)))
+        if (ascii_lower(file.filename().string()) == name && (best.empty() || depth(file) < depth(best)))
             best = file;
     if (!best.empty()) return best.parent_path();
     if (has_program) return {};

@@ -2,6 +2,7 @@
 // previous file stays as a second name until all are in place.
 #include "updates/install_files.h"
 
+#include "base/letter_case.h"
 #include "work/files.h"
 
 #include <algorithm>
@@ -238,7 +239,7 @@ std::vector<std::string> RetireFiles(const fs::path& folder, const FileList& ret
     std::map<std::string, std::vector<const FileListEntry*>> groups; // what one path was in several versions
     for (const FileListEntry& entry : retired.Entries())
         if (!installed.Find(entry.path) && !keep.Covers(entry.path))
-            groups[AsciiLower(entry.path)].push_back(&entry);
+            groups[ascii_lower(entry.path)].push_back(&entry);
 
     std::vector<std::string> removed;
     std::set<fs::path> folders;

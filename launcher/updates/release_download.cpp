@@ -1,5 +1,6 @@
 #include "updates/release_download.h"
 
+#include "base/letter_case.h"
 #include "updates/install_archive.h"
 #include "work/download.h"
 #include "work/files.h"
@@ -25,7 +26,7 @@ std::string FindSha256InSums(const std::string& sums, const std::string& name) {
         if (digest.find_first_not_of("0123456789abcdefABCDEF") != digest.npos) continue;
         line.remove_prefix(digest_length + 1);
         if (line[0] == '*' || line[0] == ' ') line.remove_prefix(1); // read as binary, or as text
-        if (line == name) return AsciiLower(digest);
+        if (line == name) return ascii_lower(digest);
     }
     return "";
 }

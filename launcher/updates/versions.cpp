@@ -1,5 +1,6 @@
 #include "updates/versions.h"
 
+#include "base/letter_case.h"
 #include "updates/file_list.h"
 
 #include <algorithm>
@@ -43,7 +44,7 @@ ParsedVersion ParseVersion(std::string_view text) {
     text = text.substr(0, text.find('+')); // what follows tells of the build
     const size_t dash = text.find('-');
     ParsedVersion version = {ParseNumbers(text.substr(0, dash)), {}};
-    if (dash != text.npos) version.prerelease = ParsePrerelease(AsciiLower(text.substr(dash + 1)));
+    if (dash != text.npos) version.prerelease = ParsePrerelease(ascii_lower(text.substr(dash + 1)));
     return version;
 }
 

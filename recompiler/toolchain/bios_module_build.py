@@ -6,8 +6,10 @@ import os
 import re
 import subprocess
 import sys
-import tempfile
 from concurrent.futures import ThreadPoolExecutor
+
+sys.dont_write_bytecode = True  # the toolchain stays as it was installed
+from building import system_compiler, tcc_command, work_folder
 
 
 def arguments():
@@ -23,14 +25,6 @@ def arguments():
     return parser.parse_args()
 
 
-def system_compiler():
-    for folder in os.environ.get("PATH", "").split(":"):
-        for name in ("gcc", "cc", "clang"):
-            if folder and os.access(os.path.join(folder, name), os.X_OK):
-                return os.path.join(folder, name)
-    sys.exit("no C compiler found")
-
-
 def run(command):
     result = subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
     if result.returncode:
@@ -41,9 +35,7 @@ def run(command):
 def compile_module(options, folder, sources, library):
     include = os.path.join(options.toolchain, "include")
     if options.compiler == "tcc":
-        home = os.path.dirname(options.tcc)
-        run([options.tcc, "-B" + home, "-nostdinc", "-nostdlib", "-shared", "-I" + include,
-             "-I" + os.path.join(include, "freestanding"), "-I" + os.path.join(home, "include"), "-I" + folder, *sources, "-o", library])
+        run([*tcc_command(options.tcc, include), "-I" + folder, *sources, "-o", library])
         return
     compiler = options.gcc or system_compiler()
     flags = ["-std=gnu11", "-O1", "-fPIC", "-fvisibility=hidden", "-fno-strict-aliasing", "-fwrapv", "-w",
@@ -60,7 +52,7 @@ def main():
     out = os.path.abspath(options.out)
     parts = 1 if options.compiler == "tcc" else 2 * (os.cpu_count() or 1)
     name = re.sub(r"^SCPH(\d)", r"SCPH-\1", options.stem)
-    with tempfile.TemporaryDirectory(prefix="bios_module_") as folder:
+    with work_folder(os.path.dirname(out)) as folder:
         print(run([os.path.join(options.toolchain, "vantrel-bios"), "bios", "--image", options.dump, "--out", folder,
                    "--stem", "module", "--name", name, "--parts", str(parts)]), end="", flush=True)
         sources = sorted(os.path.join(folder, file) for file in os.listdir(folder) if file.endswith(".c"))

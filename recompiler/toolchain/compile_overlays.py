@@ -10,14 +10,18 @@ import os
 import struct
 import subprocess
 import sys
-import tempfile
 from concurrent.futures import ThreadPoolExecutor
+
+sys.dont_write_bytecode = True  # the toolchain stays as it was installed
+from building import system_compiler, tcc_command, work_folder
 
 KERNEL_END = 0x10000  # the BIOS has compiled code of its own
 KSEG0 = 0x80000000
 SEGMENTS = {"kuseg": 0, "kseg0": KSEG0, "kseg1": 0xA0000000}
 SUBFOLDERS = {0: "seg-kuseg", KSEG0: "", 0xA0000000: "seg-kseg1"}
 ABI_MARKER = ".abi_0000001c.ok"
+DIGEST = b"# vantrel overlay digest "  # begins a list; of the rest of it and the library
+DAMAGE = (OSError, ValueError, KeyError, TypeError, AttributeError, struct.error)  # what files of another shape raise
 
 
 def arguments():
@@ -71,14 +75,15 @@ def add_record(images, record):
 
 def read_captures(store, memory):
     """All images known so far; `memory` remembers them and the snapshots that they came from."""
-    known = {"read": [], "images": []}
     try:
         with open(memory) as file:
             known = json.load(file)
-    except (OSError, ValueError):
-        pass
-    images = [Image(i["segment"], {int(a): w for a, w in i["words"].items()}, i["entries"]) for i in known["images"]]
-    read, history = set(known["read"]), store + ".d"
+        images = [Image(int(i["segment"]), {int(a): int(w) for a, w in i["words"].items()}, map(int, i["entries"]))
+                  for i in known["images"]]
+        read = set(known["read"])
+    except DAMAGE:
+        images, read = [], set()
+    history = store + ".d"
     snapshots = [os.path.join(history, name) for name in sorted(os.listdir(history))] if os.path.isdir(history) else []
     for path in [p for p in snapshots if p.endswith(".json") and os.path.basename(p) not in read] + [store]:
         try:
@@ -89,17 +94,42 @@ def read_captures(store, memory):
                 for record in json.loads(text):
                     add_record(images, record)
             read |= {name} if path == store else {name, os.path.basename(path)}
-        except (OSError, ValueError, KeyError, TypeError) as error:
+        except DAMAGE as error:
             print(f"{path}: left out ({error})", flush=True)
     return images, read
 
 
-def remember(memory, images, read):
-    unfinished = f"{memory}.{os.getpid()}.part"
-    with open(unfinished, "w") as file:
-        json.dump({"read": sorted(read), "images": [{"segment": i.segment, "words": i.words, "entries": sorted(i.entries)}
-                                                    for i in images]}, file)
-    os.replace(unfinished, memory)
+def publish(path, content, folder):
+    """Nobody ever sees a part of it, even after a power cut."""
+    unfinished = os.path.join(folder, os.path.basename(path) + ".part")
+    with open(unfinished, "wb") as file:
+        file.write(content)
+        file.flush()
+        os.fsync(file.fileno())
+    os.replace(unfinished, path)
+
+
+def remember(memory, images, read, folder):
+    known = {"read": sorted(read), "images": [{"segment": i.segment, "words": i.words, "entries": sorted(i.entries)} for i in images]}
+    publish(memory, json.dumps(known).encode(), folder)
+
+
+def content(path):
+    with open(path, "rb") as file:
+        return file.read()
+
+
+def digest_line(records, library):
+    return DIGEST + hashlib.sha256(records + library).hexdigest().encode()
+
+
+def intact(target):
+    """Whether the library and its list are what was once written there."""
+    try:
+        line, _, records = content(target + ".ranges").partition(b"\n")
+        return line == digest_line(records, content(target + ".so"))
+    except OSError:
+        return False
 
 
 def generate(options, folder, images):
@@ -121,20 +151,10 @@ def generate(options, folder, images):
     return lines[0], [(name, int(segment, 16)) for name, segment in map(str.split, lines[1:])]
 
 
-def system_compiler():
-    for folder in os.environ.get("PATH", "").split(":"):
-        for name in ("gcc", "cc", "clang"):
-            if folder and os.access(os.path.join(folder, name), os.X_OK):
-                return os.path.join(folder, name)
-    sys.exit("no C compiler found")
-
-
 def compiler_command(options):
     include = options.runtime_include
     if options.compiler == "tcc":
-        home = os.path.dirname(options.tcc)
-        return [options.tcc, "-B" + home, "-nostdinc", "-nostdlib", "-shared", "-I" + include,
-                "-I" + os.path.join(include, "freestanding"), "-I" + os.path.join(home, "include")]
+        return tcc_command(options.tcc, include)
     return [options.gcc or system_compiler(), "-std=gnu11", "-O1", "-fPIC", "-shared", "-fno-strict-aliasing", "-fwrapv", "-w",
             "-Werror=implicit-function-declaration", "-I" + include]
 
@@ -142,7 +162,7 @@ def compiler_command(options):
 def main():
     options = arguments()
     done = {"ok": 0, "failed": 0, "skipped": 0}
-    with tempfile.TemporaryDirectory(prefix="overlays_") as folder:
+    with work_folder(options.out_dir) as folder:
         place, _ = generate(options, folder, [])
         cache = os.path.join(options.out_dir, place)
         os.makedirs(cache, exist_ok=True)
@@ -153,20 +173,20 @@ def main():
 
         def build(item):
             name, segment = item
-            target = os.path.join(cache, SUBFOLDERS[segment], name)
-            if os.path.exists(target + ".so"):
+            target, source = os.path.join(cache, SUBFOLDERS[segment], name), os.path.join(folder, name)
+            if intact(target):
                 return "skipped"
             os.makedirs(os.path.dirname(target), exist_ok=True)
-            source = os.path.join(folder, name)
             result = subprocess.run([*command, source + ".c", "-o", source + ".so"], stdout=subprocess.PIPE,
                                     stderr=subprocess.STDOUT, text=True)
             if result.returncode:
                 print(f"{name}: {result.stdout[-800:]}", flush=True)
                 return "failed"
-            for suffix in (".ranges", ".so"):  # nobody looks for a list without its library
-                with open(source + suffix, "rb") as file, open(f"{target}{suffix}.{os.getpid()}.part", "wb") as copy:
-                    copy.write(file.read())
-                os.replace(f"{target}{suffix}.{os.getpid()}.part", target + suffix)
+            records, library = content(source + ".ranges"), content(source + ".so")
+            if os.path.exists(target + ".so"):
+                os.remove(target + ".so")
+            publish(target + ".ranges", digest_line(records, library) + b"\n" + records, folder)
+            publish(target + ".so", library, folder)  # last: nobody looks for a list without its library
             return "ok"
 
         with ThreadPoolExecutor(max(1, (os.cpu_count() or 2) // 2)) as pool:
@@ -175,7 +195,7 @@ def main():
         for subfolder in {SUBFOLDERS[segment] for _, segment in names}:
             open(os.path.join(cache, subfolder, ABI_MARKER), "w").close()
         if not done["failed"]:
-            remember(memory, images, read)
+            remember(memory, images, read, folder)
     print("PSX_SHARD_RESULT ok={ok} failed={failed} skipped={skipped}".format(**done), flush=True)
     sys.exit(done["failed"] > 0)
 

@@ -4,6 +4,7 @@
 
 #include "base/checksums.h"
 #include "base/host_services.h"
+#include "base/letter_case.h"
 #include "bios/bios_module_build.h"
 
 #include <fmt/format.h>
@@ -21,15 +22,12 @@ static bool present(const fs::path& path) {
 }
 
 static std::string bios_name_key(const fs::path& path) {
-    std::string key = path.stem().string();
-    key.erase(0, key.rfind('-') + 1);
-    std::ranges::transform(key, key.begin(), [](unsigned char c) { return std::toupper(c); });
-    return key;
+    const std::string name = path.stem().string();
+    return ascii_upper(name.substr(name.rfind('-') + 1));
 }
 
 static bool bios_candidate_matches(const std::string& key, const fs::path& file) {
-    std::string extension = file.extension().string();
-    std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return std::tolower(c); });
+    const std::string extension = ascii_lower(file.extension().string());
     return !key.empty() && (extension == ".bin" || extension == ".rom") && bios_name_key(file) == key;
 }
 

@@ -159,9 +159,3 @@ i64 read_lenient(const toml::value& table, const char* key, i64 fallback) {
     const toml::value* found = find_key(table, key);
     return found && found->is_integer() ? found->as_integer() : fallback;
 }
-
-std::string ascii_lower(std::string text) {
-    for (char& letter : text)
-        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
-    return text;
-}

@@ -2,6 +2,7 @@
 // Small typed look-ups for the readers stand beside it.
 #pragma once
 
+#include "base/letter_case.h"
 #include "base/types.h"
 
 #include <filesystem>
@@ -48,5 +49,3 @@ u32 read_hex(const toml::value& table, const char* key, const char* section); //
 bool read_optional_hex(const toml::value& table, const char* key, const char* section, u32& out);
 bool read_optional_hex_list(const toml::value& table, const char* key, const char* section,
                             std::vector<u32>& out);
-
-std::string ascii_lower(std::string text);

@@ -1,6 +1,7 @@
 // Reads a cue sheet line by line, as forgiving as the programs that write them are different.
 #include "disc/cue_sheet.h"
 
+#include "base/letter_case.h"
 #include "disc/disc_image.h"
 
 #include <strings.h>
@@ -100,9 +101,7 @@ static void read_line(CueParser* parser, const std::string& line) {
         (!line[at + 4] || is_blank(line[at + 4]) || line[at + 4] == '"'))
         return read_file_line(parser, line, at + 4);
 
-    std::string upper = line;
-    for (char& c : upper)
-        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+    const std::string upper = ascii_upper(line);
     const char* text = upper.c_str();
     char type[32];
     long number, minutes, seconds, frames;

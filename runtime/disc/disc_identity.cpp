@@ -3,6 +3,7 @@
 #include "disc/disc_identity.h"
 
 #include "base/checksums.h"
+#include "base/letter_case.h"
 #include "disc/disc_image.h"
 #include "disc/disc_selection.h"
 #include "disc/iso9660.h"
@@ -27,15 +28,8 @@ struct ExpectedDisc {
     int compute_crc;
 };
 
-static char upper_letter(char c) { return c >= 'a' && c <= 'z' ? (char)(c - 'a' + 'A') : c; }
-static bool is_letter(char c) { return upper_letter(c) >= 'A' && upper_letter(c) <= 'Z'; }
+static bool is_letter(char c) { return ascii_upper(c) >= 'A' && ascii_upper(c) <= 'Z'; }
 static bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-static std::string upper_case(std::string_view text) {
-    std::string upper(text);
-    std::transform(upper.begin(), upper.end(), upper.begin(), upper_letter);
-    return upper;
-}
 
 std::string disc_region_from_serial(std::string_view serial) {
     static const struct {
@@ -46,7 +40,7 @@ std::string disc_region_from_serial(std::string_view serial) {
         {"SLES", "PAL"},    {"SCED", "PAL"},    {"SLED", "PAL"},    {"SCPS", "NTSC-J"},
         {"SLPS", "NTSC-J"}, {"SLPM", "NTSC-J"}, {"SCPM", "NTSC-J"}, {"ESPM", "NTSC-J"},
     };
-    const std::string prefix = upper_case(serial.substr(0, 4));
+    const std::string prefix = ascii_upper(serial.substr(0, 4));
     for (const auto& known : regions)
         if (prefix == known.prefix) return known.region;
     return {};
@@ -59,7 +53,7 @@ static std::string serial_of_reference(std::string_view text) {
     text = text.substr(text.find_last_of("\\/") + 1);
     std::string name;
     for (char c : text)
-        if (is_letter(c) || is_digit(c)) name += upper_letter(c);
+        if (is_letter(c) || is_digit(c)) name += ascii_upper(c);
     if (name.size() < 9 || !std::all_of(name.begin(), name.begin() + 4, is_letter) ||
         !std::all_of(name.begin() + 4, name.begin() + 9, is_digit))
         return {};
@@ -70,7 +64,7 @@ std::string disc_find_boot_serial(std::string_view bytes) {
     const char* const marks = "cC";
     const size_t mark_length = strlen("cdrom:");
     for (size_t at = bytes.find_first_of(marks); at != bytes.npos; at = bytes.find_first_of(marks, at + 1)) {
-        if (upper_case(bytes.substr(at, mark_length)) != "CDROM:") continue;
+        if (ascii_upper(bytes.substr(at, mark_length)) != "CDROM:") continue;
         std::string serial = serial_of_reference(bytes.substr(at + mark_length, 64));
         if (!serial.empty()) return serial;
     }
@@ -245,7 +239,7 @@ void disc_check_netplay_requirement(DiscInspection* disc, const NetplayDiscRequi
 
 DiscInspection disc_inspect(const fs::path& path, const std::string& expected_serial, u32 expected_crc,
                             int compare_crc, int compute_crc, const NetplayDiscRequirement* requirement) {
-    const ExpectedDisc expected{upper_case(expected_serial), expected_crc, compare_crc, compute_crc};
+    const ExpectedDisc expected{ascii_upper(expected_serial), expected_crc, compare_crc, compute_crc};
     const DiscImageSelection selection = disc_resolve_image_path(path);
     DiscInspection disc{};
     disc.serial_expected = !expected_serial.empty();

@@ -1,6 +1,8 @@
 // Everything that a disc says about itself is checked before it is used.
 #include "disc/iso9660.h"
 
+#include "base/letter_case.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -51,17 +53,11 @@ std::vector<IsoDirEntry> iso9660_read_directory(DiscImage* image, u32 lba, u32 s
     return listing;
 }
 
-static std::string upper_case(std::string text) {
-    for (char& c : text)
-        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-    return text;
-}
-
 std::vector<IsoDirEntry> iso9660_list_directory(DiscImage* image, const std::string& name) {
     std::vector<IsoDirEntry> root = iso9660_read_directory(image, image->root_lba, image->root_size);
     if (name.empty()) return root;
     for (const IsoDirEntry& entry : root)
-        if (entry.directory && upper_case(entry.name) == upper_case(name))
+        if (entry.directory && ascii_upper(entry.name) == ascii_upper(name))
             return iso9660_read_directory(image, entry.lba, entry.size ? entry.size : (u32)USER_DATA_BYTES);
     return {};
 }
@@ -70,10 +66,10 @@ int iso9660_find(DiscImage* image, const std::string& path, IsoDirEntry* entry) 
     size_t separator = path.find('/');
     if (separator == std::string::npos) separator = path.find('\\');
     const bool in_folder = separator != std::string::npos;
-    const std::string name = upper_case(in_folder ? path.substr(separator + 1) : path);
+    const std::string name = ascii_upper(in_folder ? path.substr(separator + 1) : path);
     for (const IsoDirEntry& candidate :
          iso9660_list_directory(image, in_folder ? path.substr(0, separator) : std::string()))
-        if (upper_case(candidate.name) == name) {
+        if (ascii_upper(candidate.name) == name) {
             *entry = candidate;
             return 1;
         }

@@ -1,3 +1,5 @@
+find_package(Python3 REQUIRED COMPONENTS Interpreter)
+
 # What code includes that is compiled on players' machines, and the name that stands for all of it.
 set(generated_code_headers)
 foreach(folder base board bus geometry processor processor/recompiled widescreen)
@@ -5,10 +7,12 @@ foreach(folder base board bus geometry processor processor/recompiled widescreen
   list(APPEND generated_code_headers ${found})
 endforeach()
 set(OVERLAY_INTERFACE_HEADER ${CMAKE_CURRENT_BINARY_DIR}/interface/overlay_interface.h)
+set(OVERLAY_INTERFACE_COMMAND ${Python3_EXECUTABLE} ${CMAKE_SOURCE_DIR}/cmake/overlay_interface.py)
+set(overlay_includes processor/recompiled/overlay_binding.h processor/recompiled/instruction_forms.h)
 add_custom_command(OUTPUT ${OVERLAY_INTERFACE_HEADER}
-                   COMMAND ${CMAKE_COMMAND} "-DHEADERS=${generated_code_headers}" -DOUT=${OVERLAY_INTERFACE_HEADER}
-                           -P ${CMAKE_SOURCE_DIR}/cmake/overlay_interface.cmake
-                   DEPENDS ${generated_code_headers} ${CMAKE_SOURCE_DIR}/cmake/overlay_interface.cmake VERBATIM)
+                   COMMAND ${OVERLAY_INTERFACE_COMMAND} ${OVERLAY_INTERFACE_HEADER} ${CMAKE_C_COMPILER} ${CMAKE_CURRENT_SOURCE_DIR}
+                           ${overlay_includes}
+                   DEPENDS ${generated_code_headers} ${CMAKE_SOURCE_DIR}/cmake/overlay_interface.py VERBATIM)
 target_sources(processor PRIVATE ${OVERLAY_INTERFACE_HEADER})
 target_include_directories(processor PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/interface)
 set(OVERLAY_INTERFACE_HEADER ${OVERLAY_INTERFACE_HEADER} PARENT_SCOPE)

@@ -1,6 +1,7 @@
 #include "overlays/capture.h"
 
 #include "base/host_services.h"
+#include "base/start_thread.h"
 #include "bus/capture.h"
 #include "drive/cdrom.h"
 #include "overlays/capture_store.h"
@@ -51,11 +52,14 @@ class PreserveQueue {
 
     void add(OverlaySnapshot&& snapshot) {
         const std::lock_guard guard(lock);
+        if (!writer.joinable() && !start_thread(&writer, [this] { run(); })) return write_now(snapshot);
         waiting_bytes += snapshot.bytes();
         waiting.push_back(std::move(snapshot));
-        while (waiting_bytes > WAITING_BYTES_MAX && waiting.size() > 1)
-            drop_first("ERROR: could not preserve outgoing overlay evidence; discarding stale epoch");
-        if (!writer.joinable()) writer = std::thread([this] { run(); });
+        while (waiting_bytes > WAITING_BYTES_MAX && waiting.size() > 1) {
+            waiting_bytes -= waiting.front().bytes();
+            waiting.pop_front();
+            say_discarded();
+        }
         wake.notify_one();
     }
     // Writes what waits, each a few times at most.
@@ -77,10 +81,17 @@ class PreserveQueue {
     bool stopping = false;
     std::thread writer;
 
-    void drop_first(const char* message) {
-        fprintf(stderr, "vantrel: %s\n", message);
-        waiting_bytes -= waiting.front().bytes();
-        waiting.pop_front();
+    bool discarded = false;
+
+    void say_discarded() {
+        if (!discarded)
+            fprintf(stderr,
+                    "vantrel: ERROR: could not preserve outgoing overlay evidence; discarding stale epoch\n");
+        discarded = true;
+    }
+
+    void write_now(const OverlaySnapshot& snapshot) {
+        if (!overlay_capture_write_snapshot(snapshot, "preserve-sync-fallback")) say_discarded();
     }
 
     void run() {
@@ -136,7 +147,6 @@ struct Periodic {
     u64 pending_hash = 0, next_kick_frame = 0;
     u32 kick_retries = 0;
     u64 compiled_hash = 0;
-    i32 compiled_candidates = -1;
     u32 backoff = 1;
     const char* decision = "none";
 
@@ -144,27 +154,30 @@ struct Periodic {
         if (writer.joinable()) writer.join();
     }
 
-    void start_writer() {
+    bool start_writer() {
         snapshot.hash = 0;
         writer_state = WRITING;
-        writer = std::thread([this] {
+        const bool started = start_thread(&writer, [this] {
             lower_priority();
             snapshot.hash = overlay_capture_write_snapshot(snapshot, "autocap");
             writer_state = WRITTEN;
         });
+        if (!started) writer_state = IDLE;
+        return started;
     }
     void join() {
         if (writer.joinable()) writer.join();
         writer_state = IDLE;
     }
 
+    void try_later() {
+        snapshot.retries++;
+        snapshot.next_attempt_frame = frame_number + std::min(6 * snapshot.retries, 60u);
+    }
+
     void finish_write() {
         join();
-        if (!snapshot.hash) {
-            snapshot.retries++;
-            snapshot.next_attempt_frame = frame_number + std::min(6 * snapshot.retries, 60u);
-            return;
-        }
+        if (!snapshot.hash) return try_later();
         pending_hash = snapshot.hash;
         next_kick_frame = frame_number;
         kick_retries = 0;
@@ -175,8 +188,7 @@ struct Periodic {
 
     void kick_compiler() {
         if (!pending_hash || frame_number < next_kick_frame || overlay_autocompile_is_busy()) return;
-        const i32 candidates = native_stats.valid_count;
-        if (pending_hash == compiled_hash && candidates == compiled_candidates) { // nothing new came up
+        if (pending_hash == compiled_hash && !overlay_autocompile_failed()) { // nothing new came up
             overlay_capture_stats.repeats++;
             if (backoff < BACKOFF_MAX) backoff *= 2;
             next_capture_frame = frame_number + (u64)backoff * CAPTURE_FRAMES;
@@ -185,7 +197,6 @@ struct Periodic {
             overlay_capture_stats.compilations++;
             backoff = 1;
             compiled_hash = pending_hash;
-            compiled_candidates = candidates;
         } else {
             next_kick_frame = frame_number + std::min(6 * ++kick_retries, 60u);
             return;
@@ -217,9 +228,11 @@ struct Periodic {
         next_capture_ms = ms + CAPTURE_MS;
         snapshot = overlay_capture_take_snapshot(0, guest_ram_size, true);
         overlay_capture_stats.triggers++;
-        has_snapshot = true;
-        start_writer();
-        forget_evidence(0, RAM_BYTES_MAX / 4096 - 1); // the next one begins anew
+        has_snapshot = start_writer();
+        if (has_snapshot)
+            forget_evidence(0, RAM_BYTES_MAX / 4096 - 1); // the next one begins anew
+        else
+            snapshot = {};
     }
 
     void tick() {
@@ -228,7 +241,8 @@ struct Periodic {
             finish_write();
         } else if (has_snapshot) {
             decision = "write-retry";
-            if (writer_state == IDLE && snapshot.next_attempt_frame <= frame_number) start_writer();
+            if (writer_state == IDLE && snapshot.next_attempt_frame <= frame_number && !start_writer())
+                try_later();
         } else if (pending_hash) {
             decision = "provider-pending";
             kick_compiler();

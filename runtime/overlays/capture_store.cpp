@@ -4,6 +4,7 @@
 #include "base/file_content.h"
 #include "base/replace_file.h"
 #include "bus/memory_bus.h"
+#include "overlays/known_code.h"
 #include "processor/dispatch.h"
 #include "processor/interpreter.h"
 #include "processor/recompiled/code_guards.h"
@@ -18,6 +19,7 @@
 #include <fmt/format.h>
 #include <fstream>
 #include <mutex>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -40,6 +42,9 @@ u64 history_bytes;
 std::string immutable_folder, game_tag, session, addendum_path;
 u32 history_sequence;
 u64 last_appended;
+KnownCode known;
+u64 last_stored; // hash of the newest text that was kept
+std::set<std::string> complaints;
 
 // Text of a snapshot.
 
@@ -122,6 +127,11 @@ class Record {
 
 // Files. Everything is written beside its place, synced and moved there.
 
+// Once, not with every further try.
+void complain(const char* text, const std::string& path) {
+    if (complaints.insert(text).second) fprintf(stderr, "vantrel: %s %s\n", text, path.c_str());
+}
+
 bool write_synced(const std::string& path, const std::string& text, int flags) {
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0644);
     if (file < 0) return false;
@@ -177,7 +187,7 @@ bool keep_in_history(const std::string& text, u64 hash, u64 sequence, std::strin
             return true;
         }
         if (!put(path, temporary_of(path, sequence), text)) {
-            fprintf(stderr, "vantrel: ERROR: additive capture history write failed: %s\n", path.c_str());
+            complain("ERROR: additive capture history write failed:", path);
             return false;
         }
         history_bytes += text.size();
@@ -216,7 +226,7 @@ bool append_line(const std::string& line) {
     std::ifstream old(addendum_path, std::ios::binary | std::ios::ate);
     const bool unfinished = old && old.tellg() > 0 && (old.seekg(-1, std::ios::end), old.get() != '\n');
     if (write_synced(addendum_path, (unfinished ? "\n" : "") + line + "\n", O_APPEND)) return true;
-    fprintf(stderr, "vantrel: failed to append overlay capture history %s\n", addendum_path.c_str());
+    complain("failed to append overlay capture history", addendum_path);
     return false;
 }
 
@@ -236,7 +246,7 @@ void announce(const std::string& text, u64 hash, const char* reason) {
             if (append_line(line(2, "\"snapshot\":" + json_string(path)))) last_appended = hash;
             return;
         }
-        fprintf(stderr, "vantrel: failed to persist overlay capture snapshot %s\n", path.c_str());
+        complain("failed to persist overlay capture snapshot", path);
         copy_failed = true;
     }
     if (append_line(line(1, "\"captures\":" + compact(text))) && !copy_failed) last_appended = hash;
@@ -302,8 +312,10 @@ int overlay_capture_set_path(const std::string& path) {
     }
     const std::lock_guard lock(store_lock);
     store_path = path.empty() ? "overlay_captures.json" : path;
-    history_bytes = latest_sequence = 0;
+    history_bytes = latest_sequence = last_stored = 0;
     history_full = false;
+    known.forget();
+    complaints.clear();
     return 1;
 }
 
@@ -331,9 +343,10 @@ void overlay_capture_history_init(bool on, const std::string& folder, const std:
 }
 
 u64 overlay_capture_write_snapshot(const OverlaySnapshot& snapshot, const char* reason) {
+    const std::lock_guard lock(store_lock);
+    if (last_stored && known.holds(snapshot)) return last_stored;
     const std::string text = overlay_snapshot_text(snapshot);
     const u64 hash = quick_hash(text.data(), text.size());
-    const std::lock_guard lock(store_lock);
     std::string name;
     const bool kept = keep_in_history(text, hash, snapshot.sequence, &name);
     bool stored = kept && !name.empty();
@@ -342,10 +355,12 @@ u64 overlay_capture_write_snapshot(const OverlaySnapshot& snapshot, const char* 
             latest_sequence = snapshot.sequence;
             stored |= kept;
         } else {
-            fprintf(stderr, "vantrel: ERROR: latest capture write failed: %s\n", store_path.c_str());
+            complain("ERROR: latest capture write failed:", store_path);
         }
     }
     if (!stored) return 0;
+    known.add(snapshot);
+    last_stored = hash;
     announce(text, hash, reason);
     return hash;
 }

@@ -37,5 +37,6 @@ int overlay_capture_set_path(const std::string& path); // 0 = too long
 void overlay_capture_history_init(bool on, const std::string& immutable_folder, const std::string& game);
 
 std::string overlay_snapshot_text(const OverlaySnapshot& snapshot);
-// The hash of what was stored, 0 when that failed. From any thread.
+// The hash of what was stored, 0 when that failed. Without code that is new in this run nothing is written,
+// and the answer stays the last one. From any thread.
 u64 overlay_capture_write_snapshot(const OverlaySnapshot& snapshot, const char* reason);

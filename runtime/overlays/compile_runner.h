@@ -12,5 +12,6 @@ bool overlay_autocompile_is_configured();
 bool overlay_autocompile_is_busy();
 bool overlay_autocompile_start(); // false: nothing to run, one runs, or it is too early after a failure
 void overlay_autocompile_stop();
+bool overlay_autocompile_failed(); // the last run
 u32 overlay_autocompile_runs();
 std::string overlay_autocompile_status_json();

@@ -113,13 +113,13 @@ void preflight(const std::string& folder) {
         if (library.path.compare(0, folder.size() + 1, folder + "/") ||
             library.path.find('/', folder.size() + 1) != std::string::npos)
             continue;
-        void* const handle = dlopen(library.path.c_str(), RTLD_NOW);
-        const char* const error = handle ? nullptr : dlerror();
+        std::string error;
+        void* const handle = overlay_library_open(library.path, &error);
         const auto abi = handle ? (u32(*)())dlsym(handle, "overlay_abi") : nullptr;
         const u32 version = abi ? abi() : 0;
         if (!handle)
             native_overlay_note("ABI preflight rejecting unloadable %s: %s", library.path.c_str(),
-                                error ? error : "unknown dlopen error");
+                                error.c_str());
         else if (version != OVERLAY_ABI)
             native_overlay_note("ABI preflight rejecting %s: dll=0x%X runtime=0x%X", library.path.c_str(),
                                 version, OVERLAY_ABI);

@@ -52,3 +52,5 @@ extern std::vector<u32> overlay_checked_regions;
 // Above 0: candidates registered. -1: the same functions are loaded already. 0: the interpreter keeps them.
 i32 overlay_library_load(const std::string& path);
 void overlay_forget_loaded();
+// Opens a library. One that has changed since it was written is deleted instead: the compiler makes it anew.
+void* overlay_library_open(const std::string& path, std::string* error);

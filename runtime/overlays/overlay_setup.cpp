@@ -37,12 +37,16 @@ std::string unquoted(const std::string& text) {
     return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
-// The file decides which other files get written over: only the player or the system may have had a
-// hand in it.
+// The file decides which other files get written over: not anybody may have had a hand in it. The player's
+// group may: on many desktops that is the player alone.
 bool trusted(const fs::path& path) {
     struct stat info;
-    return !stat(path.c_str(), &info) && S_ISREG(info.st_mode) &&
-           (info.st_uid == getuid() || info.st_uid == 0) && !(info.st_mode & (S_IWGRP | S_IWOTH));
+    if (stat(path.c_str(), &info) || !S_ISREG(info.st_mode)) return false;
+    const bool own = info.st_uid == getuid() || info.st_uid == 0;
+    if (own && !(info.st_mode & S_IWOTH)) return true;
+    fprintf(stderr, "vantrel: %s is not obeyed: %s\n", path.c_str(),
+            own ? "everybody may write to it" : "it belongs to somebody else");
+    return false;
 }
 
 void read_env_file(const fs::path& path, CaptureSettings* settings) {

@@ -1,5 +1,8 @@
 #include "overlays/ranges_manifest.h"
 
+#include "base/checksums.h"
+#include "base/file_content.h"
+
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -13,7 +16,8 @@ namespace {
 
 constexpr size_t LINE_MAX_BYTES = 159, TEXT_MAX_BYTES = 128;
 constexpr u32 WINDOW = 0x800000, SEGMENT_BITS = 0xE0000000;
-constexpr std::string_view blanks = "\t\v\f\r ", provenance_mark = "# vantrel overlay provenance ";
+constexpr std::string_view blanks = "\t\v\f\r ", provenance_mark = "# vantrel overlay provenance ",
+                           digest_mark = "# vantrel overlay digest ";
 
 bool known_segment(u64 segment) { return segment == 0 || segment == 0x80000000 || segment == 0xA0000000; }
 
@@ -130,6 +134,16 @@ bool overlay_manifest_entry_valid(const OverlayManifestEntry& entry) {
         holds_entry |= address >= at && address - at <= length - 4;
     }
     return holds_entry;
+}
+
+bool overlay_library_unchanged(const std::filesystem::path& library) {
+    const std::string list = file_content(std::filesystem::path(library).replace_extension(".ranges"));
+    if (!list.starts_with(digest_mark)) return true; // another compiler's
+    const size_t end = list.find('\n');
+    if (end == list.npos) return false;
+    const std::string content = list.substr(end + 1) + file_content(library);
+    return list.substr(digest_mark.size(), end - digest_mark.size()) ==
+           sha256_of(content.data(), content.size());
 }
 
 OverlayRangesManifest overlay_manifest_read(const std::filesystem::path& path) {

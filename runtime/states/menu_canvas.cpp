@@ -1,5 +1,6 @@
 #include "states/menu_canvas.h"
 
+#include "base/letter_case.h"
 #include "base/osd.h"
 
 #include <algorithm>
@@ -13,7 +14,7 @@ void MenuCanvas::fill(i32 x, i32 y, i32 w, i32 h, u32 colour) {
 
 void MenuCanvas::text(i32 x, i32 y, const char* text, u32 colour, i32 scale) {
     for (; *text; text++, x += 8 * scale) {
-        const u8* glyph = osd_glyph((char)toupper((u8)*text));
+        const u8* glyph = osd_glyph(ascii_upper(*text));
         for (i32 bit = 0; bit < 64; bit++)
             if (glyph[bit / 8] >> bit % 8 & 1)
                 fill(x + bit % 8 * scale, y + bit / 8 * scale, scale, scale, colour);

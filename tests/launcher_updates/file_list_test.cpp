@@ -1,5 +1,6 @@
 #include "updates/file_list.h"
 
+#include "base/letter_case.h"
 #include "support/temp_folder.h"
 
 #include <ctime>
@@ -83,7 +84,7 @@ TEST(FileList, SurvivesDamagedLists) {
         for (const FileListEntry& entry : list->Entries()) {
             const auto path = ("/folder" / std::filesystem::path(entry.path)).lexically_normal().string();
             ASSERT_TRUE(path.starts_with("/folder/") && path.size() > 8) << text;
-            ASSERT_EQ(list->Find(AsciiLower(entry.path))->sha256.size(), 64u);
+            ASSERT_EQ(list->Find(ascii_lower(entry.path))->sha256.size(), 64u);
         }
     }
     EXPECT_GT(accepted, 100);

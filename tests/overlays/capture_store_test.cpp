@@ -75,6 +75,32 @@ TEST_F(CaptureStore, RecordsOfPagesThatRan) {
     EXPECT_TRUE(json_file_holds(store, "len(d) == 5")) << "an older one doesn't replace a newer one";
 }
 
+TEST_F(CaptureStore, DataBesideTheCodeIsNoNews) {
+    run_word(0x9F000, true);
+    const u64 first = write();
+    guest_ram[0x9F100]++;
+    run_word(0x100, true); // the kernel's code counts, its variables don't
+    const u64 second = write();
+    EXPECT_NE(second, first);
+    for (int i = 0; i < 5; i++) {
+        guest_ram[0x200]++;
+        EXPECT_EQ(write(), second);
+    }
+    EXPECT_EQ(history(), 2u);
+    guest_ram[0x9F000]++;
+    EXPECT_NE(write(), second) << "other code at the same place";
+    EXPECT_EQ(history(), 3u);
+}
+
+TEST_F(CaptureStore, AFolderThatCantBeWrittenIsNamedOnce) {
+    overlay_capture_set_path(folder.path / "nowhere" / "captures.json");
+    run_word(0x9F000);
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 5; i++) EXPECT_EQ(write(), 0u);
+    const std::string said = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 2) << said; // the history and the newest
+}
+
 TEST_F(CaptureStore, EveryDistinctSnapshotIsAnnounced) {
     overlay_capture_history_init(true, folder.path / "kept", "A game/1");
     fs::create_directories(folder.path / "kept");

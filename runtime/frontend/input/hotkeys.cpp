@@ -43,7 +43,7 @@ static u16 take_modifiers(std::string& text) {
         found = false;
         for (const auto& [prefix, group] :
              {std::pair("shift+", SDL_KMOD_SHIFT), {"ctrl+", SDL_KMOD_CTRL}, {"alt+", SDL_KMOD_ALT}}) {
-            if (!string_lower(text).starts_with(prefix)) continue;
+            if (!ascii_lower(text).starts_with(prefix)) continue;
             text = text.substr(strlen(prefix));
             modifiers |= (u16)group;
             found = true;
@@ -53,7 +53,7 @@ static u16 take_modifiers(std::string& text) {
 }
 
 static void read_binding(std::vector<HostKeyBinding>& keys, std::string text) {
-    const std::string word = string_lower(text);
+    const std::string word = ascii_lower(text);
     if (word.empty() || word == "none" || word == "(unbound)") return;
     const u16 modifiers = take_modifiers(text);
     text = string_trimmed(text);
@@ -69,7 +69,7 @@ void host_keymap(const std::filesystem::path& path) {
     if (path.empty()) return;
     read_ini(path, [](const std::string& section, const std::string& key, const std::string& value) {
         for (int action = 0; action < HOST_ACTIONS; action++) {
-            if (string_lower(section) != "keymap" || key != actions[action].name) continue;
+            if (ascii_lower(section) != "keymap" || key != actions[action].name) continue;
             bindings[action].clear();
             for (size_t start = 0, comma = 0; comma != std::string::npos; start = comma + 1) {
                 comma = value.find(',', start);
@@ -123,7 +123,7 @@ static std::string label_of_key(std::string name) {
     for (const auto& sign : signs)
         if (name.size() == 1 && strchr(sign.characters, name[0])) return sign.label;
     for (char& letter : name) {
-        letter = (char)toupper((unsigned char)letter);
+        letter = ascii_upper(letter);
         if (letter < ' ' || letter > 'Z') letter = '?';
     }
     return name.empty() ? "?" : name;

@@ -1,6 +1,8 @@
 // Reads the INI-style host files.
 #pragma once
 
+#include "base/letter_case.h"
+
 #include <cctype>
 #include <filesystem>
 #include <fstream>
@@ -11,11 +13,6 @@ inline std::string string_trimmed(const std::string& text) {
     while (first < last && isspace((unsigned char)text[first])) first++;
     while (last > first && isspace((unsigned char)text[last - 1])) last--;
     return text.substr(first, last - first);
-}
-
-inline std::string string_lower(std::string text) {
-    for (char& letter : text) letter = (char)tolower((unsigned char)letter);
-    return text;
 }
 
 // Calls entry(section, key, value) for each line with "=", its key in lower case, and with an empty key for
@@ -30,7 +27,7 @@ template <typename Entry> void read_ini(std::istream& text, Entry entry) {
             section = string_trimmed(line.substr(1, line.find(']') - 1));
             entry(section, std::string(), std::string());
         } else if (equals != std::string::npos) {
-            entry(section, string_lower(string_trimmed(line.substr(0, equals))),
+            entry(section, ascii_lower(string_trimmed(line.substr(0, equals))),
                   string_trimmed(line.substr(equals + 1)));
         }
     }

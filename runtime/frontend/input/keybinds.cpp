@@ -81,7 +81,7 @@ int keybinds_parse_key(const char* text) {
     };
     if (!*text) return 0;
     if (const SDL_Scancode code = SDL_GetScancodeFromName(text)) return code;
-    const std::string lower = string_lower(text);
+    const std::string lower = ascii_lower(text);
     for (const auto& [name, code] : aliases)
         if (lower == name) return code;
     return 0;

@@ -74,7 +74,7 @@ std::vector<PadSource> pad_parse_sources(const std::string& text) {
     std::vector<PadSource> sources;
     for (size_t start = 0, comma = 0; comma != std::string::npos; start = comma + 1) {
         comma = text.find(',', start);
-        std::string item = string_lower(string_trimmed(text.substr(start, comma - start)));
+        std::string item = ascii_lower(string_trimmed(text.substr(start, comma - start)));
         char sign = 0;
         if (item.size() > 1 && (item.back() == '+' || item.back() == '-')) {
             sign = item.back();
@@ -93,7 +93,7 @@ static void read_switch(const std::string& word, bool& enabled) {
 
 static void read_entry(const std::string& section, const std::string& key, std::string value, bool& enabled) {
     value = string_trimmed(value.substr(0, value.find_first_of(";#")));
-    const std::string name = string_lower(section);
+    const std::string name = ascii_lower(section);
     PadMapTable* table = name == "mapping" ? &pad_map : nullptr;
     if (name.starts_with("mapping.") && name.size() > 8)
         table = &pad_device_maps.try_emplace(name.substr(8), pad_map).first->second;
@@ -101,7 +101,7 @@ static void read_entry(const std::string& section, const std::string& key, std::
         if (key == pad_inputs[input].name) (*table)[input] = pad_parse_sources(value);
     if (name != "controller") return;
     const i32 number = (i32)std::clamp(strtol(value.c_str(), nullptr, 10), 0L, 32767L);
-    if (key == "enabled") read_switch(string_lower(value), enabled);
+    if (key == "enabled") read_switch(ascii_lower(value), enabled);
     if (key == "deadzone") input_deadzone = number;
     if (key == "vibration") rumble_strength = (u32)std::min(number, 100);
 }

@@ -14,7 +14,7 @@ i32 pad_player_count = 1;
 bool dev_input_enabled() {
     static const bool enabled = [] {
         const char* text = getenv("PSX_DEV_INPUT");
-        const std::string word = string_lower(text ? text : "");
+        const std::string word = ascii_lower(text ? text : "");
         return word == "1" || word == "on" || word == "yes" || word == "true";
     }();
     return enabled;
@@ -29,7 +29,7 @@ i32 pad_deadzone(u32 port) {
 }
 
 static void read_device(PadSlot& slot, const std::string& text) {
-    const std::string word = string_lower(string_trimmed(text));
+    const std::string word = ascii_lower(string_trimmed(text));
     slot.wanted_guid.clear();
     slot.kind = PAD_KIND_GAMEPAD;
     if (word.empty() || word == "none")

@@ -2,23 +2,18 @@
 #include "frontend/start/disc_gate.h"
 
 #include "base/host_services.h"
+#include "base/letter_case.h"
 #include "config/game_config.h"
 #include "disc/disc_identity.h"
 #include "disc/disc_selection.h"
 #include "frontend/start/startup.h"
 
 #include <algorithm>
-#include <cctype>
 
 namespace fs = std::filesystem;
 
-static std::string upper(std::string text) {
-    for (char& letter : text) letter = (char)toupper((u8)letter);
-    return text;
-}
-
 // Copies and conversions of a disc keep its name, so the name without extension stands for the disc.
-static std::string disc_key(const fs::path& disc) { return upper(disc.stem().string()); }
+static std::string disc_key(const fs::path& disc) { return ascii_upper(disc.stem().string()); }
 
 i32 find_disc_index(const std::vector<fs::path>& discs, const fs::path& disc) {
     auto found = std::find_if(discs.begin(), discs.end(),
@@ -71,7 +66,7 @@ static bool check_disc_image(const GameConfig& game, const fs::path& path) {
     if (disc.cd001_found && serial_fits) return true;
     if (disc.cd001_found && message.empty())
         message = "The disc header is readable, but it does not contain the expected game ID " +
-                  upper(expected) + " in the early disc metadata.";
+                  ascii_upper(expected) + " in the early disc metadata.";
     message += "\n\nThis may be the wrong game or a corrupt image. The runtime will try to run it anyway.";
     show_message("Disc Image Warning", message.c_str());
     return true;

@@ -89,10 +89,11 @@ void psx_native_irq_poll(CpuContext* ctx) {
 
 void psx_native_irq_poll_at(CpuContext* ctx, u32 pc) {
     const u32 hint = checkpoint_target_pc;
-    const bool returning = pc == ctx->gpr[31]; // not a loop, whatever the idle detection may see
+    // Neither a return is a loop, nor an interrupt within a function, whatever the idle detection may see.
+    const bool no_loop = pc == ctx->gpr[31] || (i_stat & i_mask && native_overlay_runs_at(pc));
     checkpoint_target_pc = pc;
-    native_irq_poll_nesting += returning;
+    native_irq_poll_nesting += no_loop;
     psx_native_irq_poll(ctx);
-    native_irq_poll_nesting -= returning;
+    native_irq_poll_nesting -= no_loop;
     checkpoint_target_pc = hint;
 }

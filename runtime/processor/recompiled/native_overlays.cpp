@@ -456,6 +456,12 @@ i32 native_candidate_containing(u32 segment, u32 physical) {
     return best;
 }
 
+int native_overlay_runs_at(u32 pc) {
+    if (!frames) return 0;
+    const NativeCandidate& candidate = native_candidates[frames->candidate];
+    return candidate.segment == segment_of(pc) && range_holds(candidate.code, pc & 0x1FFFFFFF);
+}
+
 void native_overlay_code_write(u32 physical, u32 width) {
     for (const NativeFrame* frame = frames; frame; frame = frame->outer) {
         NativeCandidate& candidate = native_candidates[frame->candidate];

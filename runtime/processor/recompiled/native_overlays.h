@@ -95,6 +95,8 @@ typedef struct NativeCallRecord {
 } NativeCallRecord;
 extern NativeCallRecord native_call_ring[NATIVE_CALLS_TRACED];
 
+int native_overlay_runs_at(u32 pc); // the function called last holds this address
+
 // The function that ran most since the last call, with PSX_RUNTIME_PERF_DIAG; 0 = none.
 u32 native_overlay_hottest(u64* calls);
 

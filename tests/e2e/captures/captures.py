@@ -1,9 +1,11 @@
 """captures.py GAME_FOLDER SAMPLE_RUN SAMPLE OUT: the game program starts without compiled overlays, captures, compiles and
-runs them in one go; the next start has them from the first load. Then every call is compared with the interpreter, also
-with a library in which one instruction is wrong: it is found, named, and the race goes on as it should."""
+runs them in one go; the next start has them from the first load, and leaves the compiler alone. Damaged files cost one
+compilation and no crash. Then every call is compared with the interpreter, also with a library in which one instruction is
+wrong: it is found, named, and the race goes on as it should."""
 import json
 import os
 import pathlib
+import re
 import shutil
 import signal
 import subprocess
@@ -13,7 +15,7 @@ import time
 source, runner, sample, out = map(pathlib.Path, sys.argv[1:])
 game, toolchain = out / "game", out / "game" / "overlay_toolchain"
 clean = {name: value for name, value in os.environ.items() if not name.startswith("PSX_")}
-clean["ASAN_OPTIONS"] = "detect_leaks=0"
+clean |= {"ASAN_OPTIONS": "detect_leaks=0", "PSX_RUNTIME_PERF_DIAG": "1", "PSX_RUNTIME_PERF_DIAG_MS": "1000"}
 
 
 def play(name, enough):
@@ -36,6 +38,21 @@ def play(name, enough):
     sys.exit(f"{name}: {report}")
 
 
+def compile_runs(name):
+    return sum(map(int, re.findall(r"capture triggers=\+(\d+)", (out / f"{name}.txt").read_text())))
+
+
+def compile_into(folder, *options):
+    """How many libraries were made, and how many stood there."""
+    end = subprocess.run([toolchain / "python/bin/python3", toolchain / "compile_overlays.py", "--captures",
+                          game / "overlay_captures.json", "--game-toml", sample / "game.toml", "--recompiler",
+                          toolchain / "vantrel-game", "--runtime-include", toolchain / "include", "--out-dir", folder / "cache",
+                          "--compiler", "gcc", *options], stdout=subprocess.PIPE, text=True, check=True)
+    made, failed, there = map(int, re.findall(r"=(\d+)", end.stdout.splitlines()[-1]))
+    assert not failed
+    return made, there
+
+
 def races(name, cache, **variables):
     end = subprocess.run([runner, "--frames", "2400", "--overlays", cache, "--game", sample / "game.toml", "--out", out / name,
                           sample / "sample.cue"], env=clean | variables, text=True, capture_output=True)
@@ -50,6 +67,7 @@ report = play("first", lambda loader: loader["loads"] > 0 and loader["disp_nativ
 assert not report["autocompile_degraded"], report["autocompile_degraded_reason"]
 json.loads((game / "overlay_captures.json").read_text())
 play("second", lambda loader: loader["loads"] > 0 and loader["disp_native"] > 1000)
+assert compile_runs("first") >= 1 and compile_runs("second") <= 2, "the compiler starts for nothing"
 
 # The same libraries once more, where the stack grows by other steps.
 filled, wrong = out / "filled", out / "wrong"
@@ -60,11 +78,23 @@ compiler = out / "wrong_gcc"
 compiler.write_text("#!/bin/sh\nfor word; do case $word in *.c) sed -i 's/R(29) = R(29) + 0xFFFF/R(29) = R(29) - 8 + 0xFFFF/' $word;; esac; done\n"
                     "exec gcc \"$@\"\n")
 compiler.chmod(0o755)
-subprocess.run([toolchain / "python/bin/python3", toolchain / "compile_overlays.py", "--captures", game / "overlay_captures.json",
-                "--game-toml", sample / "game.toml", "--recompiler", toolchain / "vantrel-game", "--runtime-include",
-                toolchain / "include", "--out-dir", wrong / "cache", "--compiler", "gcc", "--gcc", compiler], check=True)
+compile_into(wrong, "--gcc", compiler)
 
 expected, _ = races("native", filled)
+
+compile_into(filled)
+library = max(filled.glob("cache/*/gcc/*/*/0*.so"), key=lambda path: path.stat().st_size)
+for what, suffix, change in (("cut short", ".so", lambda old: old[:len(old) // 2]), ("zeroed", ".so", lambda old: bytes(len(old))),
+                             ("flipped", ".so", lambda old: old[:6000] + bytes(255 - byte for byte in old[6000:9000]) + old[9000:]),
+                             ("empty", ".so", lambda old: b""), ("garbled", ".ranges", lambda old: old.replace(b"R", b"Q"))):
+    file = library.with_suffix(suffix)
+    file.write_bytes(change(file.read_bytes()))
+    assert races(what, filled)[0] == expected, "a damaged library has changed the race"
+    assert compile_into(filled)[0] == 1, f"{what}: one library is made anew"
+(library.parent / "captures.json").write_text('{"images": 5}')
+(game / "overlay_captures.json.d" / "odd.json").write_text('["odd"]')
+compile_into(filled)
+
 text, said = races("compared", filled, PSX_OVERLAY_DIFF="1")
 assert text == expected and "differs" not in said
 text, said = races("wrong", wrong, PSX_OVERLAY_DIFF="1")

@@ -1,0 +1,49 @@
+"""What the builders of overlays and of BIOS modules share: a folder to work in and the player's compiler."""
+import contextlib
+import os
+import shutil
+import signal
+import sys
+
+
+def runs(process):
+    try:
+        os.kill(process, 0)
+    except ProcessLookupError:
+        return False
+    except OSError:
+        pass  # somebody else's
+    return True
+
+
+@contextlib.contextmanager
+def work_folder(parent):
+    """A folder of this process, gone afterwards. Those that killed builders have left go, too."""
+    def left(name):
+        return name.startswith("work.") and name[5:].isdigit() and not runs(int(name[5:]))
+
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit("ended early"))
+    os.makedirs(parent, exist_ok=True)
+    for name in filter(left, os.listdir(parent)):
+        shutil.rmtree(os.path.join(parent, name), ignore_errors=True)
+    folder = os.path.join(parent, f"work.{os.getpid()}")
+    os.makedirs(folder, exist_ok=True)
+    try:
+        yield folder
+    finally:
+        shutil.rmtree(folder, ignore_errors=True)
+
+
+def system_compiler():
+    for folder in os.environ.get("PATH", "").split(":"):
+        for name in ("gcc", "cc", "clang"):
+            if folder and os.access(os.path.join(folder, name), os.X_OK):
+                return os.path.join(folder, name)
+    sys.exit("no C compiler found")
+
+
+def tcc_command(program, include):
+    """For a library, on machines without the C library's headers."""
+    home = os.path.dirname(program)
+    return [program, "-B" + home, "-nostdinc", "-nostdlib", "-shared", "-I" + include, "-I" + os.path.join(include, "freestanding"),
+            "-I" + os.path.join(home, "include")]

@@ -1,0 +1,17 @@
+// Which guest code of this run has been written down. What else changes in RAM, the game's and the kernel's
+// data between the words that run, is no news.
+#pragma once
+
+#include "overlays/capture_store.h"
+
+#include <unordered_set>
+
+class KnownCode {
+  public:
+    bool holds(const OverlaySnapshot& snapshot) const;
+    void add(const OverlaySnapshot& snapshot);
+    void forget() { facts.clear(); }
+
+  private:
+    std::unordered_set<u64> facts; // "this word ran at this place", "a jump led here through this segment"
+};
