@@ -19,6 +19,7 @@ enum class CodeForm { bios, game, overlay };
 struct EmitOptions {
     CodeForm form = CodeForm::bios;
     bool straight_code = false; // write stretches in RAM a second time, without bookkeeping (linked modules)
+    bool host_calls = false;    // functions call others as functions of the host
     std::set<u32> function_hooks; // physical addresses, as are all of these
     std::set<u32> instruction_hooks;
     std::set<u32> widescreen_sites;
@@ -125,6 +126,7 @@ class Emitter {
     void straight_edge(const Straight& at, u32 target, u32 from);
     void call_in_shadow(const Straight& at, u32 target);
     void straight_leave(const Straight& at, const std::string& target);
+    void straight_call(const Straight& at, const std::string& target, u32 next);
 
     // Its instructions (straight_instructions.cpp).
     void straight_reach(const Straight& exit, u32 exit_pc, const Straight& at, const Instruction& i, u32 pc);

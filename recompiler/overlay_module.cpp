@@ -171,7 +171,7 @@ std::string write_overlay_module(const ExecutedCode& executed, const EmitOptions
     const GuestCode code = guest_code_of(executed);
     EmitOptions form = sites;
     form.form = CodeForm::overlay;
-    form.straight_code = true;
+    form.straight_code = form.host_calls = true;
     Emitter emitter(code, found, form);
 
     std::string text, list;

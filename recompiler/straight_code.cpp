@@ -224,6 +224,8 @@ void Emitter::straight_transfer(Straight& at, const Instruction& i, u32 pc) {
         straight_edge(at, i.target(pc), pc);
         line("}");
         straight_edge(at, next, pc);
+    } else if (link && options.host_calls && current->has_label(next)) {
+        straight_call(at, i.op == Op::jal ? hex(i.target(pc)) : "target", next);
     } else if (i.jump_to_register()) {
         straight_leave(at, "target");
     } else if (i.op == Op::jal) {
@@ -343,7 +345,7 @@ void Emitter::call_in_shadow(const Straight& at, u32 target) {
         current = caller;
         if (edge.known && !edge.behind_load && !has_function_hook(target)) {
             line(fmt::format("if (LIKELY({}enter_directly({}, {}))) {{", undisturbed(edge), at.spent,
-                             (target - code.segments.front().run) / 4));
+                             physical(target) / 4));
             end_loads(at);
             settle_shadow(edge);
             line(fmt::format("ctx->resume_pc = {};", hex(target)));
@@ -352,6 +354,13 @@ void Emitter::call_in_shadow(const Straight& at, u32 target) {
         }
     }
     straight_leave(at, hex(target));
+}
+
+void Emitter::straight_call(const Straight& at, const std::string& target, u32 next) {
+    line(load_state(at));
+    line(
+        fmt::format("if (call_compiled(ctx, {}, {}, {})) goto L_{:08X};", at.spent, target, hex(next), next));
+    line(exit_text());
 }
 
 void Emitter::straight_leave(const Straight& at, const std::string& target) {

@@ -15,7 +15,7 @@ from concurrent.futures import ThreadPoolExecutor
 sys.dont_write_bytecode = True  # the toolchain stays as it was installed
 from building import system_compiler, tcc_command, work_folder
 
-KERNEL_END = 0x10000  # the BIOS has compiled code of its own
+KERNEL_END = 0x10000  # a game changes some of the kernel's code, and adds its own; it stays until the end
 KSEG0 = 0x80000000
 SEGMENTS = {"kuseg": 0, "kseg0": KSEG0, "kseg1": 0xA0000000}
 SUBFOLDERS = {0: "seg-kuseg", KSEG0: "", 0xA0000000: "seg-kseg1"}
@@ -56,7 +56,7 @@ def add_record(images, record):
     start = int(record["load_addr"], 16) - KSEG0
     content = struct.unpack(f"<{len(data) // 4}I", data[:len(data) // 4 * 4])
     executed = [int(pc, 16) - KSEG0 for pc in record["executed_pcs"]]
-    executed = [pc for pc in executed if pc >= KERNEL_END and 0 <= pc - start < 4 * len(content)]
+    executed = [pc for pc in executed if 0 <= pc - start < 4 * len(content)]
     jumps = {segment: {int(pc, 16) for pc in record["dispatch_entry_segments"].get(name, [])} for name, segment in SEGMENTS.items()}
     if not executed:
         return
@@ -185,6 +185,8 @@ def main():
             records, library = content(source + ".ranges"), content(source + ".so")
             if os.path.exists(target + ".so"):
                 os.remove(target + ".so")
+            if int(name[:8], 16) < KERNEL_END:
+                publish(target + ".resident", b"vantrel bios resident shard v1\n", folder)
             publish(target + ".ranges", digest_line(records, library) + b"\n" + records, folder)
             publish(target + ".so", library, folder)  # last: nobody looks for a list without its library
             return "ok"

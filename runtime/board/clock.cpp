@@ -4,6 +4,7 @@ HOT_STATE u64 cycle_counter = 0;
 HOT_STATE u64 next_event_deadline = 0;
 HOT_STATE u64 quiet_limit = 0;
 HOT_STATE u64 direct_limit = 0;
+HOT_STATE u64 call_limit = 0;
 HOT_STATE u32 pending_cycles = 0;
 HOT_STATE u32 pending_batch_limit = 0;
 HOT_STATE u32* external_cycle_accumulator = nullptr;

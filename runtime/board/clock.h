@@ -18,6 +18,7 @@ extern u32* external_cycle_accumulator; // null when unused; its value counts as
 extern u64 next_event_deadline;         // 0 = run the devices at the next commit
 extern u64 quiet_limit;       // before it compiled code only counts its polls: they have nothing to do
 extern u64 direct_limit;      // before it compiled functions lead on to each other, nobody looks at each
+extern u64 call_limit;        // before it they even call each other as functions of the host
 extern u64 events_done_cycle; // the devices stand here
 extern i32 in_event_processing;
 extern u32 clock_percent; // above 100 the CPU runs faster than the devices
@@ -25,7 +26,7 @@ extern i32 clock_percent_remainder;
 extern i32 conservative_event_step;
 
 // What was known of the time ahead holds no more: the next poll and the dispatcher look anew.
-static inline void end_quiet_time(void) { quiet_limit = direct_limit = 0; }
+static inline void end_quiet_time(void) { quiet_limit = direct_limit = call_limit = 0; }
 
 static inline void set_event_deadline(u64 cycle) {
     next_event_deadline = cycle;

@@ -21,7 +21,7 @@ enum { S3 = 19, SP = 29, RA = 31 };
 
 u32 game_entry_address;
 
-TraceRing<EntryTraceRecord, 128> entry_trace;
+TraceRing<EntryTraceRecord, ENTRIES_TRACED> entry_trace;
 static TraceRing<StackSwitchRecord, 512> stack_switches;
 u32 last_function_sp;
 static u64 last_redispatch_count;

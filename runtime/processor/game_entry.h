@@ -59,6 +59,7 @@ typedef struct FunctionEntryTraceRecord {
     u32 s3, sp;
 } FunctionEntryTraceRecord;
 
+extern u32 last_function_sp; // of the function before
 extern u8 fntrace_freeze;
 u64 fntrace_seq(void);
 const FunctionEntryTraceRecord* fntrace_record(u64 sequence);
@@ -70,9 +71,14 @@ void fntrace_reset(void);
 
 C_LINKAGE_END
 
+// What the hook writes for every function; others do it themselves where nothing else is to do.
+enum { ENTRIES_TRACED = 128 };
 #ifdef __cplusplus
 #include "base/trace_ring.h"
-// What the hook writes for every function; the dispatcher does it itself where nothing else is to do.
-extern TraceRing<EntryTraceRecord, 128> entry_trace;
-extern u32 last_function_sp; // of the function before
+extern TraceRing<EntryTraceRecord, ENTRIES_TRACED> entry_trace;
+#else
+extern struct {
+    EntryTraceRecord records[ENTRIES_TRACED];
+    u64 sequence;
+} entry_trace;
 #endif

@@ -98,9 +98,13 @@ void psx_native_bailout() {
     native_layer.bailouts++;
 }
 
-int native_exec_set(int on) { return native_layer.execution = on != 0; }
+int native_exec_set(int on) {
+    native_choices_changed();
+    return native_layer.execution = on != 0;
+}
 
 int native_block_add(u32 address) {
+    native_choices_changed();
     const u32 physical = address & 0x1FFFFFFF;
     u32& count = native_layer.blocked_count;
     if (!std::ranges::count(std::span(native_layer.blocked, count), physical)) {

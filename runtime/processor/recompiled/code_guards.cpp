@@ -319,6 +319,7 @@ void text_image_mismatch(u64* count, NativeMismatch* last) {
 // Code pages.
 
 static void advance_epoch_generation() {
+    end_quiet_time(); // compiled functions ask again before they call each other
     if (++code_write_generation) return;
     code_write_generation = 1;
     overlay_validation_cache_clear();

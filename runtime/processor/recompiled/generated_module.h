@@ -68,9 +68,6 @@ typedef struct GameModule {
     const u32* range_checksums; // CRC-32 of the executable's bytes in each of code_ranges; null = any will do
 } GameModule;
 
-// By guest word of the game: the functions that the dispatcher enters at once before direct_limit.
-extern const GameEntryRecord* const* direct_entries;
-
 extern const GameModule* game_module; // set before main by the module linked in; null = no game compiled in
 
 int game_code_range_contains(u32 address);

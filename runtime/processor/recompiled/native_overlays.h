@@ -51,6 +51,7 @@ extern u32 native_entry_bitmap[0x800000 / 4 / 32]; // known entries, loaded or n
 extern u32 native_cache_generation;
 extern u32 native_registration_generation;
 void native_cache_generation_advance(void);
+void native_choices_changed(void); // another function may be the one to run now, or none
 
 // What the cache of libraries answers; neutral until there is one.
 typedef struct NativeLibrarySource {
@@ -99,6 +100,7 @@ int native_overlay_runs_at(u32 pc); // the function called last holds this addre
 
 // The function that ran most since the last call, with PSX_RUNTIME_PERF_DIAG; 0 = none.
 u32 native_overlay_hottest(u64* calls);
+void native_activation_note(u32 address);
 
 extern struct NativeStats {
     u32 in_progress; // entry of the function that runs natively, 0 = none

@@ -1,5 +1,6 @@
 """plain_debian.py RUNTIME PACKAGE OUT SAMPLE: the AppImage on a Debian that has X11 and nothing else, nor a
-way to mount anything: it installs the sample game from its disc and plays it. Its picture stays in OUT."""
+way to mount anything: it installs the sample game from its disc and plays it, until what the game has loaded is compiled and
+runs natively. Its picture stays in OUT."""
 import os
 import pathlib
 import re
@@ -84,7 +85,7 @@ def lay_out_debian():
 
 def run(desktop, *words):
     environment = {"HOME": player, "TMPDIR": f"{player}/tmp", "PATH": "/usr/sbin:/usr/bin:/bin", "DISPLAY": desktop.server.name,
-                   "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy"}
+                   "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy", "PSX_RUNTIME_PERF_DIAG": "1"}
     return desktop.start([*OWN_FILES, "/bin/sh", "-c", ENTER, debian, home, player, f"{player}/Race.AppImage", *words],
                          env=environment, stdout=open(out / "log.txt", "a"), stderr=subprocess.STDOUT)
 
@@ -115,6 +116,7 @@ with Desktop(out, 1280, 720) as desktop:
     launcher = run(desktop, "--test-play", "0")
     wait_until(games, "the game")
     wait_until(lambda: is_colourful(desktop) or not games(), "the game's picture", 200)
+    wait_until(lambda: re.search(r"overlay native=\+[1-9]", (out / "log.txt").read_text()) or not games(), "compiled overlays", 100)
     if not games():
         fail(f"the game ended: {out / 'log.txt'}")
     for game in games():
