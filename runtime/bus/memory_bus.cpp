@@ -30,7 +30,7 @@ i32 isolation_bypass_depth;
 u8 bus_reentry_flag;
 u64 guest_store_count;
 u64 kseg2_reads, kseg2_writes;
-u8 guarded_pages[RAM_BYTES_MAX / 4096];
+u8 guarded_blocks[RAM_BYTES_MAX >> GUARD_SHIFT];
 
 static void nobody_watches(u32, u32, u32) {}
 void (*guarded_store)(u32 physical, u32 bytes, u32 value) = nobody_watches;
@@ -230,7 +230,7 @@ template <typename T> static void store(u32 address, u32 value) {
     }
     if (__builtin_expect(thread_trace_enabled | store_value_armed, 0))
         trace_store(physical, value, sizeof(T));
-    if (guarded_pages[physical >> 12]) guarded_store(physical, sizeof(T), value);
+    if (guarded_blocks[physical >> GUARD_SHIFT]) guarded_store(physical, sizeof(T), value);
     host_store<T>(guest_ram + physical, value);
 }
 

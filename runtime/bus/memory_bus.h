@@ -54,10 +54,11 @@ extern u64 unmapped_io_reads, unmapped_io_writes;
 void sr_word_ptr_set(u32* word);
 u32 sr_word_get(void);
 
-// One byte per 4 KB page of RAM: 0 = nobody needs to hear of stores to the page, so the bus skips
-// `guarded_store`. All pages start as 1; whoever begins to watch a page sets it, and the code guards
-// clear it where nothing is watched.
-extern u8 guarded_pages[RAM_BYTES_MAX / 4096];
+// One byte per 512 bytes of RAM: 0 = nobody needs to hear of stores to the block, so the bus skips
+// `guarded_store`. All start as 1; whoever begins to watch a block sets it, and the code guards clear it where
+// nothing is watched. Variables often stand right behind code.
+enum { GUARD_SHIFT = 9 };
+extern u8 guarded_blocks[RAM_BYTES_MAX >> GUARD_SHIFT];
 extern void (*guarded_store)(u32 physical, u32 bytes, u32 value); // before the bytes change
 // A block came from the disc: whatever was found out about code there counts no more.
 extern void (*block_loaded)(u32 physical, u32 bytes);

@@ -615,7 +615,7 @@ static void delay_loaded_value(CpuContext* ctx, u32 reg, u32 old) {
 static void mark_executed(u32 offset) {
     executed_word_bitmap[offset >> 7] |= 1u << (offset >> 2 & 31);
     executed_page_bitmap[offset >> 17] |= 1u << (offset >> 12 & 31);
-    guarded_pages[offset >> 12] = 1;
+    guarded_blocks[offset >> GUARD_SHIFT] = 1;
 }
 
 static void charge_instruction_cycle() {

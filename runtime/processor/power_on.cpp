@@ -21,7 +21,7 @@ void guest_memory_reset() {
     i_stat = 0;
     i_mask = 0;
     sync_cause_ip2();
-    memset(guarded_pages, 1, sizeof guarded_pages);
+    memset(guarded_blocks, 1, sizeof guarded_blocks);
     memset(executed_page_bitmap, 0, sizeof executed_page_bitmap);
     memset(executed_word_bitmap, 0, sizeof executed_word_bitmap);
     memset(dispatch_entry_bitmap, 0, sizeof dispatch_entry_bitmap);

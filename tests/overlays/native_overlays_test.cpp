@@ -204,10 +204,10 @@ TEST_F(NativeOverlays, TheFunctionCalledMostIsNamed) {
 TEST_F(NativeOverlays, InterruptsWithinAFunctionAreNoLoop) {
     static u32 holds;
     static const BiosImageInfo info{};
-    static const GeneratedBiosModule backend{
-        &info, [](CpuContext*, u32) { holds = native_irq_poll_nesting, i_stat = 0; }, nullptr, nullptr, 0,
-        nullptr, 0};
+    static const GeneratedBiosModule backend{&info,   [](CpuContext*, u32) { i_stat = 0; }, nullptr, nullptr, 0,
+                                             nullptr, 0};
     psx_bios_backend_activate(&backend);
+    safe_point_services = [](CpuContext*, u32) { holds = native_irq_poll_nesting; };
     Parts parts; // psx_native_irq_poll_at
     parts.body = "((void (**)(void*, unsigned))table)[2](ctx, ctx[4]); ctx[32] = ctx[31];";
     add_library("000a0000_00000001", parts);
@@ -218,9 +218,12 @@ TEST_F(NativeOverlays, InterruptsWithinAFunctionAreNoLoop) {
         i_mask = i_stat = 1;
         holds = ~0u;
         irq_recheck_deadline = 0;
+        want_safe_point(1);
         EXPECT_TRUE(call());
         EXPECT_EQ(holds, expected) << std::hex << pc;
     }
+    want_safe_point(0);
+    safe_point_services = nullptr;
 }
 
 TEST_F(NativeOverlays, AFunctionThatGivesUpLeavesTheCallToTheInterpreter) {

@@ -61,9 +61,13 @@ static void clear_page_bit(u32* bitmap, u32 page) { bitmap[page >> 5] &= ~(1u <<
 
 struct PageSpan {
     u32 first, last;
-    // The bus reports stores to these pages from now on.
-    void guard() const { memset(guarded_pages + first, 1, last - first + 1); }
 };
+
+// The bus reports stores to this part of RAM from now on.
+static void guard(u32 start, u32 length) {
+    const u32 last = std::min<u64>((u64)start + length, guest_ram_size) - 1;
+    memset(guarded_blocks + (start >> GUARD_SHIFT), 1, (last >> GUARD_SHIFT) - (start >> GUARD_SHIFT) + 1);
+}
 
 // The pages of [start, start + length), cut at the end of RAM; the caller has checked that it begins inside.
 static PageSpan pages_of(u32 start, u32 length) {
@@ -276,7 +280,7 @@ int set_text_image_guard(u32 start, u8* bytes, u32 size) {
     text_image = bytes;
     text_image_start = start;
     text_image_end = start + std::min(size, guest_ram_size - start);
-    pages_of(start, text_image_end - start).guard();
+    guard(start, text_image_end - start);
     memset(text_written_pages, 0, sizeof text_written_pages);
     memset(text_diverged_pages, 0, sizeof text_diverged_pages);
     interp_fallback_count = 0;
@@ -304,7 +308,7 @@ static void find_written_text() {
     memset(text_written_pages, 0, sizeof text_written_pages);
     const u32 end = std::min(text_image_end, guest_ram_size);
     if (!text_image || text_image_start >= end) return;
-    pages_of(text_image_start, end - text_image_start).guard();
+    guard(text_image_start, end - text_image_start);
     for (u32 at = text_image_start, next; at < end; at = next) {
         next = std::min((at | 0xFFF) + 1, end);
         if (!text_equal(at, next - at)) set_page_bit(text_written_pages, at >> 12);
@@ -389,7 +393,7 @@ void mark_native_code_pages(u32 start, u32 length) {
     for (u32 page = span.first; page <= span.last; page++) set_page_bit(native_code_pages, page);
     for (u32 at = start & ~3u; at < std::min(start + length, guest_ram_size); at += 4)
         native_code_words[at >> 7] |= 1u << (at >> 2 & 31);
-    span.guard();
+    guard(start, length);
 }
 
 u32 page_write_epoch_sum(u32 start, u32 length) {
@@ -411,11 +415,18 @@ static void forget_executed_page(u32 page) {
     clear_page_bit(executed_page_bitmap, page);
 }
 
+// A bitmap of words has something in the block.
+static bool block_holds(const u32* words, u32 block) {
+    constexpr u32 count = (1 << GUARD_SHIFT) / 4 / 32;
+    return std::any_of(words + block * count, words + (block + 1) * count, [](u32 bits) { return bits != 0; });
+}
+
 // Text pages need no further reports once something else was written there.
-static bool still_guarded(u32 page) {
+static bool still_guarded(u32 physical) {
+    const u32 page = physical >> 12, block = physical >> GUARD_SHIFT;
     const bool text = text_image && page >= text_image_start >> 12 && page <= (text_image_end - 1) >> 12;
-    return page < KERNEL_END >> 12 || page_bit(native_code_pages, page) ||
-           page_bit(executed_page_bitmap, page) || (text && !page_bit(text_written_pages, page));
+    return physical < KERNEL_END || block_holds(native_code_words, block) ||
+           block_holds(executed_word_bitmap, block) || (text && !page_bit(text_written_pages, page));
 }
 
 void code_guards_note_store(u32 physical, u32 width, u32 value) {
@@ -448,7 +459,7 @@ void code_guards_note_store(u32 physical, u32 width, u32 value) {
         advance_epoch_generation();
         native_overlay_code_write(physical, width);
     }
-    guarded_pages[page] = still_guarded(page);
+    guarded_blocks[physical >> GUARD_SHIFT] = still_guarded(physical);
 }
 
 [[gnu::constructor]] static void watch_memory() {
@@ -466,7 +477,8 @@ void reset_code_guards() {
     memset(text_written_pages, 0, sizeof text_written_pages);
     memset(text_diverged_pages, 0, sizeof text_diverged_pages);
     advance_all_epochs(); // the libraries that are known stay so
-    for (u32 page = 0; page < PAGES; page++) guarded_pages[page] |= page_bit(native_code_pages, page);
+    for (u32 block = 0; block < std::size(guarded_blocks); block++)
+        guarded_blocks[block] |= block_holds(native_code_words, block);
     kbless_reset();
     text_divergence_count = 0;
     code_changed();

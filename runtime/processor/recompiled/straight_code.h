@@ -204,10 +204,9 @@ INLINED const u8* ram_row(u32 first, u32 last) {
     return not_plain_ram(first, 0) || (first ^ last) >> 12 ? 0 : ram_at(first);
 }
 
-// Stores that nobody watches: into RAM behind the kernel, on pages without guarded code. All others go
-// through the bus.
-INLINED int unguarded(u32 address, u32 low_bits) { // the kernel's pages are always guarded
-    return LIKELY(!not_plain_ram(address, low_bits) && !guarded_pages[(address & guest_ram_mask) >> 12]);
+// Stores that nobody watches: into RAM behind the kernel, away from guarded code. All others go through the bus.
+INLINED int unguarded(u32 address, u32 low_bits) { // the kernel is always guarded
+    return LIKELY(!not_plain_ram(address, low_bits) && !guarded_blocks[(address & guest_ram_mask) >> GUARD_SHIFT]);
 }
 INLINED int unwatched(u32 address, u32 low_bits) {
     return unguarded(address, low_bits) && (low_bits != 3 || (address & guest_ram_mask) != WATCHED_WORD);
@@ -217,18 +216,25 @@ INLINED int scratchpad_store(u32 address, u32 low_bits) {
     return plain_stores && (address & (0x7FFFFC00 | low_bits)) == 0x1F800000;
 }
 
-FORM_ROUTINE u8* scratchpad_row(u32 first, u32 last, u32 low_bits, u32 count) {
-    if (!scratchpad_store(first, low_bits) || !scratchpad_store(last, 0)) return 0;
-    guest_store_count += count;
-    return scratchpad + (first & (SCRATCHPAD_BYTES - 1));
+// Rows over the end of a block, and in the scratchpad.
+FORM_ROUTINE u8* odd_row(u32 first, u32 last, u32 low_bits, u32 count) {
+    const int one_page = !((first ^ last) >> 12), neighbours = last - first <= 1u << GUARD_SHIFT;
+    u8* to = 0;
+    if (scratchpad_store(first, low_bits) && scratchpad_store(last, 0))
+        to = scratchpad + (first & (SCRATCHPAD_BYTES - 1));
+    else if (plain_stores && one_page && neighbours && unguarded(first, low_bits) && unguarded(last, 0) &&
+             (first & guest_ram_mask) >> 12 != WATCHED_WORD >> 12)
+        to = guest_ram + (first & guest_ram_mask);
+    if (to) guest_store_count += count;
+    return to;
 }
 
 // Where the first of `count` aligned stores goes, and counts them all; null = each has to be looked at.
 INLINED u8* store_row(u32 first, u32 last, u32 low_bits, u32 count) {
     const u32 physical = first & guest_ram_mask;
-    if (!plain_stores || !unguarded(first, low_bits) || (first ^ last) >> 12 ||
+    if (!plain_stores || !unguarded(first, low_bits) || (first ^ last) >> GUARD_SHIFT ||
         physical >> 12 == WATCHED_WORD >> 12)
-        return scratchpad_row(first, last, low_bits, count);
+        return odd_row(first, last, low_bits, count);
     guest_store_count += count;
     return guest_ram + physical;
 }
