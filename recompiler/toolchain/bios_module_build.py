@@ -9,7 +9,7 @@ import sys
 from concurrent.futures import ThreadPoolExecutor
 
 sys.dont_write_bytecode = True  # the toolchain stays as it was installed
-from building import system_compiler, tcc_command, work_folder
+from building import content, system_compiler, tcc_command, with_plain_stack, work_folder
 
 
 def arguments():
@@ -36,6 +36,9 @@ def compile_module(options, folder, sources, library):
     include = os.path.join(options.toolchain, "include")
     if options.compiler == "tcc":
         run([*tcc_command(options.tcc, include), "-I" + folder, *sources, "-o", library])
+        whole = with_plain_stack(content(library))
+        with open(library, "wb") as file:
+            file.write(whole)
         return
     compiler = options.gcc or system_compiler()
     flags = ["-std=gnu11", "-O1", "-fPIC", "-fvisibility=hidden", "-fno-strict-aliasing", "-fwrapv", "-w",

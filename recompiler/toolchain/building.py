@@ -3,6 +3,7 @@ import contextlib
 import os
 import shutil
 import signal
+import struct
 import sys
 
 
@@ -14,6 +15,11 @@ def runs(process):
     except OSError:
         pass  # somebody else's
     return True
+
+
+def content(path):
+    with open(path, "rb") as file:
+        return file.read()
 
 
 @contextlib.contextmanager
@@ -47,3 +53,12 @@ def tcc_command(program, include):
     home = os.path.dirname(program)
     return [program, "-B" + home, "-nostdinc", "-nostdlib", "-shared", "-I" + include, "-I" + os.path.join(include, "freestanding"),
             "-I" + os.path.join(home, "include")]
+
+
+def with_plain_stack(library):
+    """The bundled compiler doesn't say that a library needs no executable stack, and new systems then refuse to load it."""
+    place, size, count = struct.unpack_from("<Q", library, 0x20)[0], *struct.unpack_from("<HH", library, 0x36)
+    headers, gnu_stack, readable_writable = library[place:place + size * count], 0x6474E551, 6
+    padded = library + bytes(-len(library) % 8)
+    header = padded[:0x20] + struct.pack("<Q", len(padded)) + padded[0x28:0x38] + struct.pack("<H", count + 1)
+    return header + padded[len(header):] + headers + struct.pack("<II6Q", gnu_stack, readable_writable, 0, 0, 0, 0, 0, 16)

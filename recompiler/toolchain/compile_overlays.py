@@ -13,7 +13,7 @@ import sys
 from concurrent.futures import ThreadPoolExecutor
 
 sys.dont_write_bytecode = True  # the toolchain stays as it was installed
-from building import system_compiler, tcc_command, work_folder
+from building import content, system_compiler, tcc_command, with_plain_stack, work_folder
 
 KERNEL_END = 0x10000  # a game changes some of the kernel's code, and adds its own; it stays until the end
 KSEG0 = 0x80000000
@@ -114,11 +114,6 @@ def remember(memory, images, read, folder):
     publish(memory, json.dumps(known).encode(), folder)
 
 
-def content(path):
-    with open(path, "rb") as file:
-        return file.read()
-
-
 def digest_line(records, library):
     return DIGEST + hashlib.sha256(records + library).hexdigest().encode()
 
@@ -183,6 +178,8 @@ def main():
                 print(f"{name}: {result.stdout[-800:]}", flush=True)
                 return "failed"
             records, library = content(source + ".ranges"), content(source + ".so")
+            if options.compiler == "tcc":
+                library = with_plain_stack(library)
             if os.path.exists(target + ".so"):
                 os.remove(target + ".so")
             if int(name[:8], 16) < KERNEL_END:

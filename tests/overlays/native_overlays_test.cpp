@@ -193,14 +193,14 @@ TEST_F(NativeOverlays, TheFunctionCalledMostIsNamed) {
     overlay_cache_refresh();
     native_layer.performance_diagnostics = 1;
     for (int i = 0; i < 5; i++) EXPECT_TRUE(call());
-    const NativeCallCount hottest = native_overlay_hottest();
-    EXPECT_EQ(hottest.address, PLACE & 0x1FFFFFFF);
-    EXPECT_EQ(hottest.calls, 5u);
-    EXPECT_EQ(native_overlay_hottest().calls, 0u) << "they begin anew";
+    u64 calls;
+    EXPECT_EQ(native_overlay_hottest(&calls), PLACE & 0x1FFFFFFF);
+    EXPECT_EQ(calls, 5u);
+    EXPECT_EQ(native_overlay_hottest(&calls), 0u) << "they begin anew";
     native_layer.performance_diagnostics = 0;
 }
 
-// Nor does the idle skip take a loop for a wait where an interrupt is due.
+// The idle skip doesn't take a loop for a wait where an interrupt is due.
 TEST_F(NativeOverlays, InterruptsWithinAFunctionAreNoLoop) {
     static u32 holds;
     static const BiosImageInfo info{};

@@ -396,7 +396,8 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     forget_lines(random);
     memcpy(start.tags, icache_tags, sizeof start.tags);
     for (const auto& [first, end] : code.code)
-        for (u32 page = first >> 12; page <= (end - 1) >> 12; page++) guarded_pages[page] = 1;
+        for (u32 block = first >> GUARD_SHIFT; block <= (end - 1) >> GUARD_SHIFT; block++)
+            guarded_blocks[block] = 1;
     const std::string text = compare_runs(code, start, totals);
     return text.empty() ? text : first_difference(code, start, text);
 }

@@ -15,7 +15,8 @@ import time
 source, runner, sample, out = map(pathlib.Path, sys.argv[1:])
 game, toolchain = out / "game", out / "game" / "overlay_toolchain"
 clean = {name: value for name, value in os.environ.items() if not name.startswith("PSX_")}
-clean |= {"ASAN_OPTIONS": "detect_leaks=0", "PSX_RUNTIME_PERF_DIAG": "1", "PSX_RUNTIME_PERF_DIAG_MS": "1000"}
+clean["ASAN_OPTIONS"] = "detect_leaks=0"
+compilations = out / "compilations.txt"
 
 
 def play(name, enough):
@@ -38,8 +39,11 @@ def play(name, enough):
     sys.exit(f"{name}: {report}")
 
 
-def compile_runs(name):
-    return sum(map(int, re.findall(r"capture triggers=\+(\d+)", (out / f"{name}.txt").read_text())))
+def compile_runs():
+    """Since the last question."""
+    text = compilations.read_text() if compilations.exists() else ""
+    compilations.unlink(missing_ok=True)
+    return len(text.splitlines())
 
 
 def compile_into(folder, *options):
@@ -63,11 +67,14 @@ def races(name, cache, **variables):
 
 shutil.rmtree(out, ignore_errors=True)
 shutil.copytree(source, game, symlinks=True, ignore=shutil.ignore_patterns("cache", "overlay_captures*", "*.mcd", "*.ini"))
+interpreter = toolchain / "python" / "bin" / "python3"
+interpreter.write_text(f"#!/bin/sh\necho started >> '{compilations}'\n" + interpreter.read_text())
 report = play("first", lambda loader: loader["loads"] > 0 and loader["disp_native"] > 100)
 assert not report["autocompile_degraded"], report["autocompile_degraded_reason"]
 json.loads((game / "overlay_captures.json").read_text())
+assert compile_runs() >= 1
 play("second", lambda loader: loader["loads"] > 0 and loader["disp_native"] > 1000)
-assert compile_runs("first") >= 1 and compile_runs("second") <= 2, "the compiler starts for nothing"
+assert compile_runs() <= 2, "the compiler starts for nothing"
 
 # The same libraries once more, where the stack grows by other steps.
 filled, wrong = out / "filled", out / "wrong"

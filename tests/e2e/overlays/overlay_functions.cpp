@@ -87,6 +87,14 @@ void compare(const ExecutedCode& code, std::mt19937& random, side_by_side::Total
                 fail(text);
 }
 
+// A library that doesn't say otherwise makes the stack executable; newer systems refuse to load it.
+bool stack_is_executable() {
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);)
+        if (line.ends_with("[stack]")) return line.find(" rwx") != line.npos;
+    return false;
+}
+
 } // namespace
 
 int main(int count, char** values) {
@@ -117,5 +125,6 @@ int main(int count, char** values) {
     }
     fmt::print("{}: {} functions, {} runs, {} places compared\n", compiler, functions, totals.runs,
                totals.transfers);
+    if (stack_is_executable()) fail("a library has made the stack executable");
     if (native_stats.loads < 3 || totals.transfers < totals.runs) fail("too little was compared");
 }
