@@ -55,8 +55,8 @@ void sr_word_ptr_set(u32* word);
 u32 sr_word_get(void);
 
 // One byte per 512 bytes of RAM: 0 = nobody needs to hear of stores to the block, so the bus skips
-// `guarded_store`. All start as 1; whoever begins to watch a block sets it, and the code guards clear it where
-// nothing is watched. Variables often stand right behind code.
+// `guarded_store`. All start as 1; whoever begins to watch a block sets it, and the code guards clear it
+// where nothing is watched. Variables often stand right behind code.
 enum { GUARD_SHIFT = 9 };
 extern u8 guarded_blocks[RAM_BYTES_MAX >> GUARD_SHIFT];
 extern void (*guarded_store)(u32 physical, u32 bytes, u32 value); // before the bytes change

@@ -70,7 +70,8 @@ void run_row(CpuContext* ctx, u32 stop) {
     const bool counting = native_layer.performance_diagnostics;
     while (cycle_counter < direct_limit) {
         const u32 pc = ctx->resume_pc, sp = ctx->gpr[29], word = word_of(pc);
-        const GameEntryRecord* const entry = word < DIRECT_WORDS && pc != stop ? direct_entries[word] : nullptr;
+        const GameEntryRecord* const entry =
+            word < DIRECT_WORDS && pc != stop ? direct_entries[word] : nullptr;
         if (!entry || (sp ^ last_function_sp) > 0xFFFF) return;
         if (function_entry_watcher) {
             function_entry_watcher(ctx, pc);

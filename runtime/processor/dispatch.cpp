@@ -159,8 +159,7 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         return_to_sentinel(ctx);
         return 1;
     }
-    for (const GameEntryRecord* entry = game_entry_find(target);
-         entry && run_compiled(ctx, target, entry);) {
+    for (const GameEntryRecord* entry = game_entry_find(target); entry && run_compiled(ctx, target, entry);) {
         lead_on(ctx, stop);
         entry = next_compiled(ctx, stop);
         if (!entry) return 1;

@@ -418,7 +418,8 @@ static void forget_executed_page(u32 page) {
 // A bitmap of words has something in the block.
 static bool block_holds(const u32* words, u32 block) {
     constexpr u32 count = (1 << GUARD_SHIFT) / 4 / 32;
-    return std::any_of(words + block * count, words + (block + 1) * count, [](u32 bits) { return bits != 0; });
+    return std::any_of(words + block * count, words + (block + 1) * count,
+                       [](u32 bits) { return bits != 0; });
 }
 
 // Text pages need no further reports once something else was written there.

@@ -78,8 +78,8 @@ SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
     ctx->resume_pc = target;
 }
 
-// Calls a compiled function of the game or of loaded code where it may be entered directly. 1: it has come back to
-// `next`. 0: the caller returns, too, and resume_pc holds where to go on.
+// Calls a compiled function of the game or of loaded code where it may be entered directly. 1: it has come
+// back to `next`. 0: the caller returns, too, and resume_pc holds where to go on.
 FORM_ROUTINE int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
     const u64 now = cycle_counter + spent;
     const u32 word = (target - 0x80000000) / 4, sp = ctx->gpr[29];

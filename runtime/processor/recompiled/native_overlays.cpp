@@ -299,7 +299,8 @@ int run(CpuContext* ctx, u32 target, const Found& found) {
     if (!call(ctx, found.candidate, target, found.interior)) return decline(segment);
     native_stats.native_dispatches++;
     native_stats.outside_kseg0_native += segment != 0x80000000;
-    if (candidate.code.state == NATIVE_VALID && !native_layer.shadow_diff && native_layer.execution && !watched(target))
+    if (candidate.code.state == NATIVE_VALID && !native_layer.shadow_diff && native_layer.execution &&
+        !watched(target))
         direct_entry_note_loaded(target, found.interior ? target : 0, candidate.function);
     return 1;
 }

@@ -204,9 +204,11 @@ INLINED const u8* ram_row(u32 first, u32 last) {
     return not_plain_ram(first, 0) || (first ^ last) >> 12 ? 0 : ram_at(first);
 }
 
-// Stores that nobody watches: into RAM behind the kernel, away from guarded code. All others go through the bus.
+// Stores that nobody watches: into RAM behind the kernel, away from guarded code. All others go through the
+// bus.
 INLINED int unguarded(u32 address, u32 low_bits) { // the kernel is always guarded
-    return LIKELY(!not_plain_ram(address, low_bits) && !guarded_blocks[(address & guest_ram_mask) >> GUARD_SHIFT]);
+    return LIKELY(!not_plain_ram(address, low_bits) &&
+                  !guarded_blocks[(address & guest_ram_mask) >> GUARD_SHIFT]);
 }
 INLINED int unwatched(u32 address, u32 low_bits) {
     return unguarded(address, low_bits) && (low_bits != 3 || (address & guest_ram_mask) != WATCHED_WORD);
