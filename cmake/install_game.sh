@@ -8,7 +8,7 @@ install_game() {
   serial=$(head -n 1 "$game/disc.txt" 2> /dev/null || true)
   if [ -n "$serial" ] && ! grep -qF "{\"$serial\"," "$known"; then
     mkdir -p "$aside"
-    [ -e "$aside/$serial" ] || mv -T "$game" "$aside/$serial"
+    mv -T --backup=numbered "$game" "$aside/$serial"
   fi
   for disc in "$aside"/*/; do
     serial=$(basename "$disc")

@@ -2,8 +2,9 @@
 # stay.
 if(EXISTS ${LIST})
   file(STRINGS ${LIST} earlier)
-  list(TRANSFORM earlier PREPEND ${TO}/)
-  file(REMOVE ${earlier})
+  foreach(file ${earlier})
+    file(REMOVE ${TO}/${file})
+  endforeach()
 endif()
 file(GLOB files RELATIVE ${FROM} ${FROM}/*.toml)
 foreach(file ${files})

@@ -1,6 +1,7 @@
 """pictures.py RUNNER GAME FONT ART OUT: the launcher's pictures in OUT and, for Steam, in OUT/steam. ART is a folder or an
 https address with header, grid, hero and logo as the maker has drawn them. When it is empty they come from the game, which
 RUNNER plays for a moment: GAME holds its name and its disc, a line each."""
+import contextlib
 import pathlib
 import subprocess
 import sys
@@ -19,6 +20,11 @@ def draw(out, sources, filters):
     inputs = [word for source in sources for word in ("-i", source)]
     subprocess.run(["ffmpeg", "-loglevel", "error", "-y", *inputs, "-filter_complex", filters, "-frames:v", "1", "-bitexact", out],
                    check=True)
+
+
+def make(out, source, filters):
+    subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-f", "lavfi", "-i", source, "-frames:v", "1", "-vf", filters, "-bitexact",
+                    out], check=True)
 
 
 def fetch(kind):
@@ -40,8 +46,9 @@ def play(frames, *words):
     presses = [f"{frame} 1 {'start' if frame in STARTS else 'cross'}\n{frame + 90} 1\n"
                for frame in range(PRESSED_FROM, PLAYED_UNTIL, 100)]
     (work / "pads").write_text("".join(presses))
-    subprocess.run([runner, "--pads", work / "pads", "--frames", str(frames), "--out", work, *words, disc], check=False,
-                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    command = [runner, "--pads", work / "pads", "--frames", str(frames), "--out", work, *words, disc]
+    with contextlib.suppress(subprocess.TimeoutExpired):
+        subprocess.run(command, check=False, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, timeout=900)
 
 
 def detail(frame):
@@ -60,7 +67,10 @@ def take_from_game():
         best = max(range(first, last, STEP), key=detail)
         play(best, "--scale", "4")
         shots.append(work / f"{best}_scaled.png")
-        (work / "scaled.png").rename(shots[-1])
+        if (work / "scaled.png").exists():
+            (work / "scaled.png").rename(shots[-1])
+        else:  # there is no disc, or the game shows nothing
+            make(shots[-1], "gradients=s=1280x960:c0=0x1A1026:c1=0x5A2A6E:n=2:x0=0:y0=0:x1=0:y1=959:seed=1", "null")
     return shots
 
 
@@ -71,9 +81,7 @@ def draw_logo():
     for number, line in enumerate(lines):
         (work / f"line{number}").write_text(line)
         texts.append(f"drawtext=fontfile={font}:textfile={work}/line{number}:fontsize={size}:y={20 + number * size}:{LETTERS}")
-    subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-f", "lavfi", "-i",
-                    f"color=black@0:s=1010x{50 + len(lines) * size},format=rgba", "-frames:v", "1", "-vf", ",".join(texts),
-                    "-bitexact", pictures["logo"]], check=True)
+    make(pictures["logo"], f"color=black@0:s=1010x{50 + len(lines) * size},format=rgba", ",".join(texts))
 
 
 def draw_game():
@@ -83,7 +91,7 @@ def draw_game():
     draw(pictures["grid"], [race, pictures["logo"]],
          f"[0]{FILL.format(480, 720)}[race];[1]scale=440:-1[logo];[race][logo]overlay=20:24")
     draw(pictures["header"], [title, pictures["logo"]],
-         f"[0]{FILL.format(1280, 402)}[title];[1]scale=-1:300[logo];[title][logo]overlay=(W-w)/2:(H-h)/2")
+         f"[0]{FILL.format(1280, 402)}[title];[1]scale=1100:300:force_original_aspect_ratio=decrease[logo];[title][logo]overlay=(W-w)/2:(H-h)/2")
 
 
 def draw_for_steam():

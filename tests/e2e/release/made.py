@@ -6,6 +6,7 @@ import pathlib
 import shutil
 import subprocess
 import sys
+import time
 
 from appimage import launchers
 from desktop import Desktop
@@ -33,7 +34,7 @@ def check_out():
 
 def make_release():
     disc = out / "discs" / DISC
-    disc.parent.mkdir()
+    disc.parent.mkdir(exist_ok=True)
     for file in sample.glob("sample.*"):
         shutil.copy(file, disc.parent if file.suffix != ".cue" else disc)
     environment = {name: value for name, value in os.environ.items() if not name.startswith(("BUILD_", "PSX_", "LD_"))}
@@ -42,6 +43,15 @@ def make_release():
                        check=True, env=environment, stdout=log, stderr=subprocess.STDOUT)
     image, = (checkout / "build-release/release").glob("*.AppImage")
     return image
+
+
+def make_again(image):
+    """The package anew, and the program that tells when it was built: the same bytes."""
+    first = image.read_bytes()
+    time.sleep(2)
+    for part in "launcher_package", "runtime/CMakeFiles/reports.dir":
+        shutil.rmtree(checkout / "build-release" / part)
+    assert make_release().read_bytes() == first, "a second build of the same commit differs"
 
 
 def refuse_changes():
@@ -76,5 +86,7 @@ shutil.rmtree(out, ignore_errors=True)
 out.mkdir(parents=True)
 check_out()
 refuse_changes()
-show(make_release())
+image = make_release()
+make_again(image)
+show(image)
 shutil.rmtree(checkout)
