@@ -38,6 +38,8 @@ struct MemoryCards : testing::Test {
         sio_reset();
     }
 
+    ~MemoryCards() override { memcard_flush_all(); } // leaves no journal behind
+
     void open(const MemcardPaths* paths = nullptr) { memcard_open_files(folder.c_str(), paths); }
     std::string card(int number) { return folder + "/card" + std::to_string(number) + ".mcd"; }
     // As soon as its saves have come there.
