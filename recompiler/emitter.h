@@ -36,6 +36,7 @@ class Emitter {
     // For an entry in the middle of `function` that has a hook: calls it, then resumes the function there.
     std::string hooked_entry(const Function& function, u32 entry);
     bool has_function_hook(u32 entry) const;
+    bool asks_before(u32 pc) const { return has_instruction_hook(decode(code.word(pc)), pc); }
 
     std::string function_name(u32 entry) const; // func_ and the address of the entry in the image
     void set_name(std::string name) { fixed_name = std::move(name); } // for code compiled a second time

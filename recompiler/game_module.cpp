@@ -1,6 +1,7 @@
 #include "game_module.h"
 
 #include "base/checksums.h"
+#include "processor/recompiled/generated_module.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -17,6 +18,7 @@ struct Record {
 struct Tables {
     std::map<u32, Record> entries; // by guest address
     std::vector<AddressRange> ranges;
+    std::vector<u32> hook_sites;
 
     void add(const Function& function, const Emitter& emitter, SourceFiles& files);
     std::string text(const GuestCode& code, const std::vector<u8>& executable) const;
@@ -29,8 +31,13 @@ void Tables::add(const Function& function, const Emitter& emitter, SourceFiles& 
     files.declare(name);
     for (const u32 label : function.labels) entries[label] = {label, range, name};
     entries[function.entry] = {0, range, name};
+    if (emitter.has_function_hook(function.entry))
+        hook_sites.push_back(physical(function.entry) | ASKS_AT_FUNCTION);
+    for (u32 pc = function.entry; pc < function.end; pc += 4)
+        if (emitter.asks_before(pc)) hook_sites.push_back(physical(pc) | ASKS_AT_INSTRUCTION);
     for (const u32 entry : function.more_entries) {
         if (!emitter.has_function_hook(entry)) continue;
+        hook_sites.push_back(physical(entry) | ASKS_AT_FUNCTION);
         files.declare(emitter.function_name(entry));
         entries[entry] = {0, range, emitter.function_name(entry)};
     }
@@ -56,10 +63,14 @@ std::string Tables::text(const GuestCode& code, const std::vector<u8>& executabl
     column = 0;
     for (u32 address = first; address <= last; address += 4) cell(entries.count(address) ? ++number : 0);
     out += "\n};\n\n";
+    out += "static const u32 game_hook_sites[] = {";
+    column = 0;
+    for (const u32 site : std::set(hook_sites.begin(), hook_sites.end())) cell(fmt::format("0x{:X}", site));
+    out += " 0};\n\n";
     constexpr u32 page = 0x800;
     out += fmt::format(
         "static const GameModule this_module = {{\n    game_entry_table, {}, game_code_ranges, {}, game_entry_index, {},\n"
-        "    0x{:X}, 0x{:X}, 0x{:X}, game_range_checksums}};\n\n",
+        "    0x{:X}, 0x{:X}, 0x{:X}, game_range_checksums, game_hook_sites}};\n\n",
         entries.size(), ranges.size(), (last - first) / 4 + 1, physical(first), physical(first) & ~(page - 1),
         (physical(segment.end()) + page - 1) & ~(page - 1));
     return out + "#include \"processor/recompiled/linked_game.h\"\n";

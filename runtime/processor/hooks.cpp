@@ -6,6 +6,7 @@
 #include "processor/hook_registry.h"
 #include "processor/interpreter.h"
 #include "processor/interpreter_calls.h"
+#include "processor/recompiled/code_guards.h"
 
 #include <algorithm>
 #include <vector>
@@ -63,6 +64,11 @@ static HookTable<FunctionReplacementHook> replacements{{}, &mod_replacement_hook
 static HookTable<InstructionSiteHook> instructions{{}, &mod_instruction_hooks_active};
 
 static void tables_changed() {
+    std::vector<GuestHook> all;
+    for (const auto& slot : functions.slots) all.push_back({slot.address, ASKS_AT_FUNCTION, 0});
+    for (const auto& slot : instructions.slots)
+        all.push_back({slot.address, ASKS_AT_INSTRUCTION, slot.hook.word});
+    code_guards_note_hooks(all.data(), (u32)all.size());
     interp_forget_decoded();
     end_quiet_time();
 }

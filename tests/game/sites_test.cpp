@@ -8,6 +8,7 @@
 #include "processor/hook_registry.h"
 #include "processor/hooks.h"
 #include "processor/recompiled/code_guards.h"
+#include "processor/recompiled/generated_module.h"
 #include "support/bare_machine.h"
 #include "widescreen/draw_distance.h"
 #include "widescreen/sites.h"
@@ -103,6 +104,25 @@ TEST_P(Sites, a_function_hook_runs_once_a_call) {
         EXPECT_EQ(call(race_step) == plain + 77, replaces);
         EXPECT_EQ(calls, before + 1);
     }
+}
+
+// A mod may have hooks where the description, from which the game was compiled, names none.
+TEST_P(Sites, hooks_act_where_compiled_code_does_not_ask) {
+    const u32 entry = function("direction");
+    u32 calls = 0;
+    instruction_hook = [&](CpuContext*, u32) { calls++; };
+    function_hook = [&](CpuContext*, u32) { return calls += 100, 0; };
+    const u32 plain = run("direction", 0x80100000);
+    hook(0, entry + 4);
+    EXPECT_EQ(run("direction", 0x80100000), plain);
+    EXPECT_EQ(calls, 1u);
+    hook(entry, 0);
+    EXPECT_EQ(call(entry, 0x80100000), plain);
+    EXPECT_EQ(calls, 101u);
+    hook(0, 0);
+    EXPECT_TRUE(game_entry_pristine(entry));
+    EXPECT_EQ(run("direction", 0x80100000), plain);
+    EXPECT_EQ(calls, 101u);
 }
 
 INSTANTIATE_TEST_SUITE_P(Code, Sites, testing::Values("compiled", "interpreted"),

@@ -71,7 +71,8 @@ TEST_F(Dispatch, CompiledGameCodeUntilItIsOverwritten) {
     static const GameEntryRecord entries[] = {{0x80010000, 0, 0, 1, [](CpuContext* c) { c->gpr[2] = 100; }}};
     static const GameCodeRange ranges[] = {{0x10000, 12}};
     static const u32 index[4] = {1};
-    static const GameModule module = {entries, 1, ranges, 1, index, 4, 0x10000, 0x10000, 0x11000, nullptr};
+    static const GameModule module = {entries, 1,       ranges,  1,       index,  4,
+                                      0x10000, 0x10000, 0x11000, nullptr, nullptr};
     game_module = &module;
 
     EXPECT_EQ(psx_dispatch(&ctx, 0x80010000, 0), 1);

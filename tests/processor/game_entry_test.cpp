@@ -25,7 +25,7 @@ struct GameEntry : testing::Test {
         static u32 index[TEXT_BYTES / 4];
         index[(FUNCTION & 0xFFFF) / 4] = 1;
         static const GameModule module{
-            &entry, 1, &range, 1, index, TEXT_BYTES / 4, TEXT, TEXT, TEXT + TEXT_BYTES, nullptr};
+            &entry, 1, &range, 1, index, TEXT_BYTES / 4, TEXT, TEXT, TEXT + TEXT_BYTES, nullptr, nullptr};
         game_module = &module;
         text_image_lo = TEXT;
         overlay_region_floor = TEXT + TEXT_BYTES;

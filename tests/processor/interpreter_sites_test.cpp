@@ -60,7 +60,8 @@ TEST(InterpreterSites, screen_elements_are_recognised_by_their_arithmetic) {
 
 TEST(InterpreterSites, a_draw_distance_site_bounds_its_register) {
     bare_machine_power_on();
-    static const GameModule module{nullptr, 0, nullptr, 0, nullptr, 0, 0x10000, 0x10000, 0x20000, nullptr};
+    static const GameModule module{nullptr, 0,       nullptr, 0,       nullptr, 0,
+                                   0x10000, 0x10000, 0x20000, nullptr, nullptr};
     game_module = &module;
     enum { SITE = 0x80010004, MOVE = 0x01001021 }; // move v0, t0
     std::vector<DrawDistanceClampSite> sites = {{SITE, MOVE, 8, 100}};

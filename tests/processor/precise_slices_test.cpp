@@ -42,8 +42,8 @@ struct PreciseSlices : testing::Test {
         static const GameEntryRecord entry{BEHIND, 0, 0, 1, nullptr};
         static u32 index[0x1000];
         index[(BEHIND - BLOCK) / 4] = 1;
-        static const GameModule module{&entry, 1,       nullptr, 0,       index,
-                                       0x1000, 0x10000, 0x10000, 0x14000, nullptr};
+        static const GameModule module{&entry,  1,       nullptr, 0,       index,  0x1000,
+                                       0x10000, 0x10000, 0x14000, nullptr, nullptr};
         game_module = &module;
         overlay_region_floor = 0x14000;
         text_image_lo = 0x10000;

@@ -204,8 +204,48 @@ static void note_mismatch(u32 start, u32 length) {
     native_mismatch = {start, length, start + at, ram[at], pristine(start)[at]};
 }
 
+// Hooks for which compiled code wouldn't ask: the functions that they lie in are interpreted, as if somebody
+// had written there.
+static std::vector<GuestHook> noted_hooks;
+static std::vector<u32> unasked_hooks; // of them: physical, ascending
+
+static void mark_unasked_hooks() {
+    for (const u32 hook : unasked_hooks) set_page_bit(text_written_pages, hook >> 12);
+}
+
+static bool asks_for_hook(const GuestHook& hook) {
+    const u32 place = hook.address;
+    if (!in_text_image(place) || !game_module || !game_module->hook_sites) return true;
+    const bool there = hook.kind == ASKS_AT_FUNCTION ? game_entry_exact(place | 0x80000000)
+                                                     : !memcmp(pristine(place), &hook.word, 4);
+    if (!there) return true; // it belongs to another program
+    for (const u32* site = game_module->hook_sites; *site; site++)
+        if (*site == (place | hook.kind)) return true;
+    return false;
+}
+
+static void find_unasked_hooks() {
+    unasked_hooks.clear();
+    for (const GuestHook& hook : noted_hooks)
+        if (!asks_for_hook(hook)) unasked_hooks.push_back(hook.address);
+    std::ranges::sort(unasked_hooks);
+    mark_unasked_hooks();
+    code_changed();
+}
+
+void code_guards_note_hooks(const GuestHook* hooks, u32 count) {
+    noted_hooks.assign(hooks, hooks + count);
+    find_unasked_hooks();
+}
+
+static bool holds_unasked_hook(u32 start, u32 length) {
+    const auto next = std::ranges::lower_bound(unasked_hooks, start);
+    return next != unasked_hooks.end() && *next - start < length;
+}
+
 static bool range_pristine(u32 start, u32 length) {
     if (!length || !in_text_image(start) || length > text_image_end - start) return false;
+    if (holds_unasked_hook(start, length)) return false;
     for (u32 page = start >> 12; page <= (start + length - 1) >> 12; page++) {
         if (!page_bit(text_written_pages, page) && !psx_ram_code_dirty(page << 12)) continue;
         if (text_equal(start, length)) return true;
@@ -287,6 +327,7 @@ int set_text_image_guard(u32 start, u8* bytes, u32 size) {
     text_divergence_count = 0;
     native_mismatch_count = 0;
     native_mismatch = {};
+    find_unasked_hooks();
     return 1;
 }
 
@@ -313,6 +354,7 @@ static void find_written_text() {
         next = std::min((at | 0xFFF) + 1, end);
         if (!text_equal(at, next - at)) set_page_bit(text_written_pages, at >> 12);
     }
+    mark_unasked_hooks();
 }
 
 void text_image_mismatch(u64* count, NativeMismatch* last) {

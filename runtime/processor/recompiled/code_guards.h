@@ -31,6 +31,16 @@ int psx_ram_code_dirty(u32 address);
 int native_code_pristine(const GameCodeRange* ranges, u32 count);
 int native_code_untouched(const GameCodeRange* ranges, u32 count); // and stays so for this generation
 
+// All hooks that are switched on now. Functions with one for which the compiled game doesn't ask are
+// interpreted.
+enum { ASKS_AT_FUNCTION = 1, ASKS_AT_INSTRUCTION = 2 };
+typedef struct GuestHook {
+    u32 address; // physical
+    u32 kind;
+    u32 word; // the instruction that must stand there
+} GuestHook;
+void code_guards_note_hooks(const GuestHook* hooks, u32 count);
+
 // The text of the game executable that is about to run; the caller keeps the bytes alive, and they may
 // change. 0: it is not the one that was compiled in, and will be interpreted.
 int set_text_image_guard(u32 start, u8* bytes, u32 size);

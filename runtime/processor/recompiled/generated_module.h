@@ -66,6 +66,7 @@ typedef struct GameModule {
     u32 index_start;            // physical address of the first indexed word
     u32 code_start, code_end;   // physical 2 KB pages of the game's code
     const u32* range_checksums; // CRC-32 of the executable's bytes in each of code_ranges; null = any will do
+    const u32* hook_sites; // physical address | kind of each hook that it asks for, then 0; null = of all
 } GameModule;
 
 extern const GameModule* game_module; // set before main by the module linked in; null = no game compiled in
