@@ -1,5 +1,6 @@
 // The arrays themselves, and the arenas with their form in save states.
 #include "board/guest_memory.h"
+#include "base/trace_ring.h"
 #include <algorithm>
 #include <string.h>
 
@@ -96,6 +97,18 @@ int ext_memory_load(const u8* blob, u32 size) {
     memcpy(enhancement_memory_1, blob + BLOB_HEADER, enhancement_memory_len1);
     memcpy(enhancement_memory_2, blob + BLOB_HEADER + enhancement_memory_len1, enhancement_memory_len2);
     return 1;
+}
+
+static TraceRing<u8, 65536> host_bytes;
+
+u32 host_byte_ring_read(u8* buffer, u32 length, u64* total) {
+    const u32 count = std::min(length, host_bytes.held());
+    for (u32 i = 0; i < count; i++) buffer[i] = host_bytes.newest(count - 1 - i);
+    if (total) *total = host_bytes.sequence;
+    return count;
+}
+void host_byte_ring_write(const u8* bytes, u32 count) {
+    for (u32 i = 0; i < count; i++) host_bytes.next() = bytes[i];
 }
 
 int range_list_has_end(const KernelPatchRange* ranges, u32 count, u32 address) {

@@ -51,6 +51,11 @@ void ext_memory_save(u8* blob);
 int ext_memory_check(const u8* blob, u32 size);
 int ext_memory_load(const u8* blob, u32 size);
 
+// The newest bytes that a host-side tool has left for others, oldest first; answers how many. The total
+// counts all that were ever written.
+u32 host_byte_ring_read(u8* buffer, u32 length, u64* total);
+void host_byte_ring_write(const u8* bytes, u32 count);
+
 // Kernel RAM against the ROM it was copied from, without the ranges that the BIOS patches itself.
 int kernel_patch_range_end(u32 address);
 int range_list_has_end(const KernelPatchRange* ranges, u32 count, u32 address);

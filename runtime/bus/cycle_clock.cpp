@@ -35,12 +35,6 @@ void psx_flush_cycles() {
     if (pending_cycles) charge_cycles(0);
 }
 
-u32 psx_scale_cycles(u32 cycles) {
-    const u64 scaled = (u64)cycles * 100 + (u32)clock_percent_remainder;
-    clock_percent_remainder = (i32)(scaled % clock_percent);
-    return (u32)(scaled / clock_percent);
-}
-
 static void step_devices(u32 cycles) {
     cycle_counter += cycles;
     if (sio_event_pending) sio_advance_cycles((i32)cycles);

@@ -19,7 +19,6 @@ void schedule_next_event(void);
 void catch_up_for_read(void);
 // 1 = no device has had an event that isn't done; what changes with events alone can be read as it stands.
 int no_event_since(void);
-u32 psx_scale_cycles(u32 cycles);
 int psx_replay_cycle_begin(u64 cycle);
 u64 psx_replay_cycle_end(void);
 void read_event_step_switch(void);

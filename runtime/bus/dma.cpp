@@ -50,7 +50,6 @@ u32 dma_read_dicr() {
     const bool flag = (dma.dicr & DICR_FORCE) || ((dma.dicr & DICR_MASTER_ENABLE) && (dma.dicr & DICR_FLAGS));
     return (dma.dicr & ~DICR_MASTER_FLAG) | (flag ? (u32)DICR_MASTER_FLAG : 0);
 }
-u32 dma_read_dpcr() { return dma.dpcr; }
 
 static void set_dicr(u32 value) {
     const u32 before = dma_read_dicr();
@@ -280,8 +279,6 @@ void dma_write(u32 address, u32 value, u32 byte_mask) {
     else if (offset % 16 == 8)
         write_chcr(channel, value, byte_mask);
 }
-
-void dma_write_word(u32 address, u32 value) { dma_write(address, value, ~0u); }
 
 void dma_reset() {
     dma = {};

@@ -25,7 +25,6 @@ extern u32 dma_current_start_pc; // store_pc of the CHCR write that started the 
 // word; writes pass the value and the mask in their byte lanes.
 u32 dma_read(u32 address);
 void dma_write(u32 address, u32 value, u32 byte_mask);
-void dma_write_word(u32 address, u32 value);
 void dma_reset(void);
 
 void dma_advance(u32 cycles);
@@ -40,7 +39,6 @@ int dma_load_state(const u8* block, u32 length);
 
 // What the diagnostics show.
 u32 dma_read_dicr(void);
-u32 dma_read_dpcr(void);
 int dma_gpu_list_active(void);
 int dma_cdrom_pending(void); // a transfer out of the drive is running
 

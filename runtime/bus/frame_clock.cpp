@@ -65,11 +65,6 @@ u32 cycles_to_frame_end() {
 u32 frame_cycles_remaining() { return frame_cycles < cycles_per_frame ? cycles_per_frame - frame_cycles : 0; }
 u32 get_frame_cycles() { return frame_cycles; }
 void set_frame_cycles(u32 cycles) { frame_cycles = cycles; }
-void add_frame_cycles(u32 cycles) {
-    frame_cycles += cycles;
-    vblank_check();
-}
-
 static u64 samples_made; // since the machine was switched on
 
 u64 spu_samples_due() {

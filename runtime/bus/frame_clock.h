@@ -16,7 +16,6 @@ extern u8 handler_overdue;     // frames no longer wait for the running interrup
 u32 frame_cycles_remaining(void);
 u32 get_frame_cycles(void);
 void set_frame_cycles(u32 cycles);
-void add_frame_cycles(u32 cycles);
 
 extern void (*spu_sample_callback)(void);
 void set_spu_sample_callback(void (*callback)(void));

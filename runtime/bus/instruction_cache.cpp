@@ -70,7 +70,6 @@ void psx_icache_fetch(CpuContext* ctx, u32 pc) {
     charge_cycles(icache_fill(pc));
 }
 
-void psx_icache_fetch_call(CpuContext* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }
 void psx_icache_fetch_abi(CpuContext* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }
 
 void icache_note_store(u32 cache_control_word, u32 address, u32 value) {

@@ -12,7 +12,6 @@ extern i32 icache_enabled;            // -1 until PSX_ICACHE is read
 
 void psx_icache_fetch(CpuContext* ctx, u32 pc);
 u32 icache_fill(u32 pc); // fetches the line from that word on; how many cycles it takes
-void psx_icache_fetch_call(CpuContext* ctx, u32 pc);
 void psx_icache_fetch_abi(CpuContext* ctx, u32 pc);
 void icache_reset(void);
 void icache_note_store(u32 cache_control_word, u32 address, u32 value);

@@ -100,10 +100,6 @@ template <typename T> static T load(u32 address) {
     return load_elsewhere<T>(address);
 }
 
-u32 bus_load32(u32 address) { return load<u32>(address); }
-u32 bus_load16(u32 address) { return load<u16>(address); }
-u32 bus_load8(u32 address) { return load<u8>(address); }
-
 // While the tape records, an outermost access of running code is on it; the poll, DMA and exception handlers
 // happen anew at the replay.
 static int on_tape() {
@@ -233,10 +229,6 @@ template <typename T> static void store(u32 address, u32 value) {
     if (guarded_blocks[physical >> GUARD_SHIFT]) guarded_store(physical, sizeof(T), value);
     host_store<T>(guest_ram + physical, value);
 }
-
-void bus_store32(u32 address, u32 value) { store<u32>(address, value); }
-void bus_store16(u32 address, u32 value) { store<u16>(address, value); }
-void bus_store8(u32 address, u32 value) { store<u8>(address, value); }
 
 static void note_datashard_store(u32 address, u32 width) {
     if (dma_active_depth == 0) {

@@ -20,14 +20,6 @@ void psx_write32_direct(u32 address, u32 value);
 void psx_write16_direct(u32 address, u32 value);
 void psx_write8_direct(u32 address, u32 value);
 
-// The accesses alone, without tape and observer.
-u32 bus_load32(u32 address);
-u32 bus_load16(u32 address);
-u32 bus_load8(u32 address);
-void bus_store32(u32 address, u32 value);
-void bus_store16(u32 address, u32 value);
-void bus_store8(u32 address, u32 value);
-
 // Device registers, physical address 0x1F801000 to 0x1F803FFF.
 u32 io_read32(u32 address);
 u32 io_read16(u32 address);

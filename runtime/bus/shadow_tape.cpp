@@ -108,9 +108,6 @@ void shadow_reset() {
     marked = 0;
 }
 
-i32 shadow_suppress_push() { return ++poll_depth; }
-i32 shadow_suppress_pop() { return poll_depth > 0 ? --poll_depth : 0; }
-
 // Verification of whole compiled functions. Its frame windows stay empty in this program, so nothing arms it.
 
 struct FrameWindow {

@@ -31,8 +31,6 @@ typedef struct ShadowMismatch {
 int shadow_replay_astray(void); // it has left the tape
 int shadow_replay_end(u32* position, ShadowMismatch* mismatch);
 void shadow_reset(void);
-i32 shadow_suppress_push(void);
-i32 shadow_suppress_pop(void);
 
 // Around a compiled game function that the dispatcher or the interpreter calls.
 void shadow_segment_enter(u32 target);

@@ -16,25 +16,13 @@ static void show_projection(Diagnostics& out) {
 }
 
 static void show_precision(Diagnostics& out) {
-    static const char* const names[PGXP_COUNTERS] = {"lookups",
-                                                     "record_hits",
-                                                     "place_hits",
-                                                     "misses",
-                                                     "unusable",
-                                                     "disagreeing",
-                                                     "out_of_reach",
-                                                     "with_depth",
-                                                     "pushed",
-                                                     "stored",
-                                                     "refined",
-                                                     "refinements_refused",
-                                                     "bucket_3",
-                                                     "bucket_1",
-                                                     "bucket_0",
-                                                     "flag_set",
-                                                     "flag_clear",
-                                                     "precise_areas",
-                                                     "contradicted_windings",
+    static const char* const names[PGXP_COUNTERS] = {"lookups",          "record_hits",
+                                                     "place_hits",       "misses",
+                                                     "unusable",         "disagreeing",
+                                                     "out_of_reach",     "with_depth",
+                                                     "pushed",           "stored",
+                                                     "refined",          "refinements_refused",
+                                                     "precise_areas",    "contradicted_windings",
                                                      "replaced_windings"};
     u64 counters[PGXP_COUNTERS];
     pgxp_stats_copy(counters);

@@ -134,10 +134,6 @@ void pgxp_set_screen_perspective(float xw, float yw, float w, float half_h) {
     screen[3] = screen[2];
 }
 
-void pgxp_reset_gte_record(u32 n, u32 value) {
-    if (n <= 31 && !pgxp_suspend_depth) reset_record(pgxp_gte_records[n], value);
-}
-
 void precision_screen_written(u32 n, u32 value) {
     if (!pgxp_active) return;
     if (n == SCREEN_MIRROR) shift_screen_records();
@@ -154,8 +150,6 @@ int pgxp_screen_record(u32 n, u32 value, int check_value, i32* x, i32* y) {
 // Statistics.
 
 void pgxp_stats_copy(u64 counters[PGXP_COUNTERS]) { memcpy(counters, pgxp_counters, sizeof pgxp_counters); }
-void pgxp_count_bucket(i32 n) { pgxp_counters[PGXP_BUCKETS + (n >= 3 ? 0 : n >= 1 ? 1 : 2)]++; }
-void pgxp_count_flag(int flag) { pgxp_counters[PGXP_FLAGS + !flag]++; }
 void pgxp_count_nclip(int contradicted, int replaced) {
     pgxp_counters[PGXP_CONTRADICTED_WINDINGS] += contradicted != 0;
     pgxp_counters[PGXP_REPLACED_WINDINGS] += replaced != 0;

@@ -68,7 +68,6 @@ void pgxp_store_gte_record(u32 address, u32 reg);
 // The screen positions in the GTE's registers 12 to 15.
 void pgxp_push_screen_record(i32 x, i32 y, u16 z, u32 value);
 void pgxp_set_screen_perspective(float xw, float yw, float w, float half_h);
-void pgxp_reset_gte_record(u32 n, u32 value);
 int pgxp_screen_record(u32 n, u32 value, int check_value, i32* x, i32* y); // n = 0 to 3
 int pgxp_precise_nclip(u32 sxy0, u32 sxy1, u32 sxy2, i64* area);           // 2^32 = one square pixel
 
@@ -81,7 +80,6 @@ PrecisionRecord* pgxp_record_for_address(u32 address); // null where no record i
 int pgxp_vertex_lookup(u32 address, u32 word, int x, int y, i32* px, i32* py, u16* pz);
 int pgxp_vertex_lookup_keep_stats(u32 address, u32 word, int x, int y, i32* px, i32* py, u16* pz);
 int pgxp_word_lookup(u32 address, u32 word, i32* x, i32* y, u16* z); // 1 = with a depth
-int pgxp_word_lookup_unsuspended(u32 address, u32 word, i32* x, i32* y, u16* z);
 int pgxp_word_perspective(u32 address, u32 value, float* xw, float* yw, float* w, float* half_h);
 
 enum PgxpCounter {
@@ -97,22 +95,17 @@ enum PgxpCounter {
     PGXP_STORED,
     PGXP_REFINED,
     PGXP_REFINEMENTS_REFUSED,
-    PGXP_BUCKETS,                  // three
-    PGXP_FLAGS = PGXP_BUCKETS + 3, // two
-    PGXP_PRECISE_AREAS = PGXP_FLAGS + 2,
+    PGXP_PRECISE_AREAS,
     PGXP_CONTRADICTED_WINDINGS,
     PGXP_REPLACED_WINDINGS,
     PGXP_COUNTERS
 };
 void pgxp_stats_copy(u64 counters[PGXP_COUNTERS]);
-void pgxp_count_bucket(i32 n);  // 3 and more, 1 and 2, 0 and less
-void pgxp_count_flag(int flag); // set, clear
 void pgxp_count_nclip(int contradicted, int replaced);
 
 // The mod's request, and the settings with what the environment says over them.
 void pgxp_feature_request(int requested, int cpu_mode, int culling);
 int pgxp_feature_request_take(i32* cpu_mode, i32* culling);
-void pgxp_feature_request_clear(void);
 
 typedef struct PgxpSettings {
     i32 geometry_correction, perspective_texturing, cpu_mode;

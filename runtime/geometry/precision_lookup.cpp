@@ -173,10 +173,6 @@ int pgxp_word_lookup(u32 address, u32 word, i32* x, i32* y, u16* z) {
     return *z != 0;
 }
 
-int pgxp_word_lookup_unsuspended(u32 address, u32 word, i32* x, i32* y, u16* z) {
-    return !pgxp_vertex_cache_suspend_depth && pgxp_word_lookup(address, word, x, y, z);
-}
-
 int pgxp_word_perspective(u32 address, u32 value, float* xw, float* yw, float* w, float* half_h) {
     const PrecisionRecord* const record = pgxp_perspective_records ? word_record(address, value) : nullptr;
     if (!record || !(record->flags & PRECISE_PERSPECTIVE)) return 0;

@@ -22,8 +22,6 @@ int pgxp_feature_request_take(i32* cpu_mode, i32* culling) {
     return taken.requested;
 }
 
-void pgxp_feature_request_clear() { request = {}; }
-
 // -1 = unset. Unlike other switches an empty one is off.
 static i32 environment_switch(const char* name) {
     const char* const text = getenv(name);

@@ -108,7 +108,6 @@ CrtColorTable* crt_color_table_build(const CrtColorParams* params) {
 }
 
 void crt_color_table_free(CrtColorTable* table) { delete table; }
-int crt_color_table_is_raw(const CrtColorTable* table) { return table && table->raw; }
 
 void crt_color_table_lookup(const CrtColorTable* table, u32 colour, u8* r, u8* g, u8* b) {
     const u8* entry = table->entries[colour & 0x7FFF];

@@ -19,5 +19,4 @@ struct CrtColorTable {
 int crt_mode_from_name(const char* name, i32* out);                 // "raw", "crt", "composite", "trinitron"
 CrtColorTable* crt_color_table_build(const CrtColorParams* params); // null without memory
 void crt_color_table_free(CrtColorTable* table);
-int crt_color_table_is_raw(const CrtColorTable* table);
 void crt_color_table_lookup(const CrtColorTable* table, u32 colour, u8* r, u8* g, u8* b);

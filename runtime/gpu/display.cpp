@@ -163,8 +163,6 @@ u32 gpu_24bit_visible_width(u32 x, u32 width) {
     return gpu.colour24_edge && bytes > 3 ? std::min((u32)bytes / 3, width) : 0;
 }
 
-void gpu_clear_colour24_edge() { gpu.colour24_edge = 0; }
-void gpu_clear_colour24_hold() { gpu.colour24_edge_hold = 0; }
 int gpu_colour24_hold_tick() {
     if (gpu.colour24_edge_hold <= 0) return 0;
     gpu.colour24_edge_hold--;

@@ -32,9 +32,7 @@ void gpu_read_24bit_row_argb(const u32 start[2], u32 row, u32* out, u32 count);
 // 24-bit pictures reach only as far as they were uploaded.
 u32 gpu_24bit_visible_width(u32 x, u32 width);
 int gpu_display_width();
-void gpu_clear_colour24_edge();
 int gpu_colour24_hold_tick();
-void gpu_clear_colour24_hold();
 
 // Colours what a renderer has read out, as the display would; nothing to do for raw colours.
 void display_colour_pixels(u32* pixels, size_t count);

@@ -25,8 +25,6 @@ i32 gpu_packet_source = -1;
 void (*frame_callback)();
 void (*vram_uploaded)(int x, int y, int w, int h);
 
-static u8 present_pending, present_guard;
-
 void gpu_reset(int clear_vram) {
     widescreen_forget_scene();
     if (clear_vram) memset(gpu_vram, 0, sizeof gpu_vram);
@@ -218,28 +216,11 @@ void gpu_vblank() {
 }
 
 void gpu_set_frame_callback(void (*callback)()) { frame_callback = callback; }
-void gpu_clear_present_request() { present_pending = present_guard = 0; }
-void gpu_clear_present_guard() { present_guard = 0; }
 
-void gpu_run_deferred_present() {
-    if (present_guard || !(present_pending & 1) || exception_state) return;
-    present_guard = 1;
-    while (present_pending & 1) {
-        present_pending = 0;
-        if (frame_callback) frame_callback();
-    }
-    present_guard = 0;
-}
-
-u16* gpu_vram_pointer() { return gpu_vram; }
 int gpu_is_colour24() { return gpu.colour24 & 1; }
 int gpu_is_pal() { return gpu.is_pal != 0; }
 int gpu_display_disabled() { return gpu.display_disabled != 0; }
 u64 gpu_display_start_change_count() { return gpu_bookkeeping.display_start_changes; }
-u16 gpu_read_vram_pixel(u32 x, u32 y) {
-    return x < VRAM_WIDTH && y < VRAM_HEIGHT ? active_backend->read_pixel((int)x, (int)y) : 0;
-}
-
 void gpu_get_display_ranges(int* x1, int* x2, int* y1, int* y2, int* hres1, int* hres2) {
     const auto give = [](int* out, u32 value) {
         if (out) *out = (int)value;

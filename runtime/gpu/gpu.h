@@ -37,9 +37,6 @@ extern void (*frame_callback)(void);
 void gpu_set_frame_callback(void (*callback)(void));
 // The guest has brought a picture into VRAM; null = nobody looks.
 extern void (*vram_uploaded)(int x, int y, int w, int h);
-void gpu_run_deferred_present(void);
-void gpu_clear_present_request(void);
-void gpu_clear_present_guard(void);
 
 // The block of a save state; VRAM travels beside it through the renderer back-end.
 struct ByteWriter;
@@ -54,13 +51,11 @@ typedef struct GpuDrawState {
     i32 offset_x, offset_y;
 } GpuDrawState;
 
-u16* gpu_vram_pointer(void);
 int gpu_is_colour24(void);
 int gpu_is_pal(void);
 int gpu_display_disabled(void);
 void gpu_get_display_ranges(int* x1, int* x2, int* y1, int* y2, int* hres1, int* hres2);
 void gpu_get_draw_state(GpuDrawState* state);
-u16 gpu_read_vram_pixel(u32 x, u32 y);
 u64 gpu_display_start_change_count(void); // the game's own frame rate shows here
 
 // Words of a GP0 packet with its command; -1 for polylines, 0 for unknown commands.

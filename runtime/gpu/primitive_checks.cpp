@@ -200,14 +200,6 @@ void gpu_take_texture_page(u32 page) {
     gpu.texture_depth = page >> 7 & 3;
 }
 
-// The vertex's record, when position, depth and weight in it are those of the word.
-static const PrecisionRecord* full_record(int word) {
-    const PrecisionRecord* record = pgxp_record_for_address(vertex_address(word));
-    const bool current =
-        record && record->generation == pgxp_generation && record->value == gpu.gp0_fifo[word];
-    return current && (record->flags & 0xB) == 0xB ? record : nullptr;
-}
-
 int gpu_draw_precise_wide_triangle() {
     if (!gpu_precise_widescreen || !draws_wide_geometry() || !renderer_opengl_selected ||
         !gl_wide_drawing_active() || !pgxp_enabled || pgxp_suspend_depth)
@@ -220,19 +212,19 @@ int gpu_draw_precise_wide_triangle() {
     bool needed = false; // a vertex stands at the limit, or lies in front of the projection plane
     for (int i = 0; i < vertices; i++) {
         const int word = 1 + i * stride;
-        const PrecisionRecord* record = full_record(word);
-        if (!record) return counters.wide_without_record++, 0;
+        float xw, yw, depth, half_h;
+        if (!pgxp_word_perspective(vertex_address(word), w[word], &xw, &yw, &depth, &half_h))
+            return counters.wide_without_record++, 0;
         const u32 colour = shaded ? w[word - 1] : w[0];
-        v[i] = {record->xw + (double)record->w * gpu.draw_offset_x,
-                record->yw + (double)record->w * gpu.draw_offset_y,
-                record->w,
+        v[i] = {xw + (double)depth * gpu.draw_offset_x,
+                yw + (double)depth * gpu.draw_offset_y,
+                depth,
                 (double)(w[word + 1] & 0xFF),
                 (double)(w[word + 1] >> 8 & 0xFF),
                 (colour & 0xFF) / 255.0,
                 (colour >> 8 & 0xFF) / 255.0,
                 (colour >> 16 & 0xFF) / 255.0};
-        needed |=
-            at_limit(signed_11(w[word])) || at_limit(signed_11(w[word] >> 16)) || record->w < record->half_h;
+        needed |= at_limit(signed_11(w[word])) || at_limit(signed_11(w[word] >> 16)) || depth < half_h;
     }
     if (!needed) return counters.wide_in_place++, 0;
 

@@ -22,15 +22,3 @@ void fall_back_to_software() {
     renderer_opengl_selected = 0;
     active_backend = &software_backend;
 }
-
-static u64 dirty_rows[8];
-
-void vram_dirty_rows_mark(u32 row) { dirty_rows[row >> 6 & 7] |= 1ull << (row & 63); }
-u64* vram_dirty_rows_bitmap() { return dirty_rows; }
-int vram_dirty_row_count() { return 512; }
-int vram_dirty_rows_pending() { return 0; }
-
-int vram_dirty_verify_enabled() {
-    static const char* const text = std::getenv("PSX_NET_VRAM_DIRTY_VERIFY");
-    return text && *text && *text != '0';
-}

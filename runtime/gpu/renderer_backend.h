@@ -72,10 +72,3 @@ template <auto Operation, typename... Arguments> auto backend_call(Arguments... 
     using Result = decltype(operation(arguments...));
     return operation ? operation(arguments...) : Result();
 }
-
-// VRAM rows that two linked machines still have to compare: one bit a row, eight words of 64.
-void vram_dirty_rows_mark(u32 row);
-u64* vram_dirty_rows_bitmap();
-int vram_dirty_row_count();
-int vram_dirty_rows_pending();
-int vram_dirty_verify_enabled(); // PSX_NET_VRAM_DIRTY_VERIFY

@@ -130,7 +130,6 @@ void pad_get_rumble(u32 index, u8* small, u8* large) {
 }
 
 u16 pad_get_buttons(u32 index) { return index < 2 ? pad_buttons[index] : 0xFFFF; }
-u16 pad_get_port1_buttons() { return pad_buttons[0]; }
 int pad_get_analog_mode(u32 index) { return index < 2 ? port.pad_analog_mode[index] : 0; }
 int pad_get_wanted_analog_mode(u32 index) {
     const bool requested = index < 2 && port.pad_mode_request[index] >= 0;

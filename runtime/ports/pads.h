@@ -17,7 +17,6 @@ void pad_reset_ports();
 
 void pad_get_rumble(u32 port, u8* small, u8* large);
 u16 pad_get_buttons(u32 port);
-u16 pad_get_port1_buttons();
 int pad_is_connected(u32 port);
 int pad_get_analog_mode(u32 port);
 int pad_get_wanted_analog_mode(u32 port);  // after the next transfer

@@ -63,8 +63,6 @@ HostFiber* psx_fiber_convert_thread() {
     return current_fiber;
 }
 
-HostFiber* psx_fiber_current() { return current_fiber; }
-
 HostFiber* psx_fiber_create(u32 stack_bytes, void (*entry)(void*), void* argument) {
     auto* fiber = (HostFiber*)calloc(1, sizeof(HostFiber));
     if (!fiber) return nullptr;

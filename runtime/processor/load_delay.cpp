@@ -68,10 +68,6 @@ void psx_load_delay_step(CpuContext* ctx, u32 address, u32 size, u32 rt, u32 mas
     psx_load_wait_states(ctx, address & 0x1FFFFFFF, size, 2, rt);
 }
 
-void psx_load_delay_word(CpuContext* ctx, u32 address, u32 rt, u32 mask) {
-    psx_load_delay_step(ctx, address, 4, rt, mask);
-}
-
 // Whether the bus has to see every access.
 static int bus_watched() {
     return (shadow_replay_active | shadow_state | datashard_recording) || dma_active_depth > 0;

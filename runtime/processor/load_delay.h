@@ -14,7 +14,6 @@ int psx_load_delay_enabled(void);
 
 // `mask`: the registers that the instruction names, bit r = register r. `rt`: where the load goes.
 void psx_load_delay_step(CpuContext* ctx, u32 address, u32 size, u32 rt, u32 mask);
-void psx_load_delay_word(CpuContext* ctx, u32 address, u32 rt, u32 mask);
 void psx_load_wait_states(CpuContext* ctx, u32 physical, u32 size, u32 base_cycles, u32 destination);
 
 u32 psx_read32_delayed(CpuContext* ctx, u32 address, u32 rt, u32 mask);

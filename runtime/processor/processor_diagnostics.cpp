@@ -131,8 +131,8 @@ void processor_diagnostics(Diagnostics& out) {
     out.object("precise_slices", [&] { show_precise_slices(out); });
     show_interpreted_calls(out);
     out.list("watched_crossings", [&] {
-        for (u32 address, index = 0; xprobe_watch_get((int)index, &address); index++)
-            out.add(nullptr, Hex{address});
+        for (int index = 0; index < xprobe_watch_count(); index++)
+            if (u32 address; xprobe_watch_get(index, &address)) out.add(nullptr, Hex{address});
     });
     out.json("crossings", xprobe_json);
 }

@@ -54,7 +54,6 @@ extern HostFiber* current_fiber;
 extern HostFiber* main_fiber;
 
 HostFiber* psx_fiber_convert_thread(void);
-HostFiber* psx_fiber_current(void);
 HostFiber* psx_fiber_create(u32 stack_bytes, void (*entry)(void*), void* argument);
 void psx_fiber_switch(HostFiber* to);
 void psx_fiber_destroy(HostFiber* fiber);

@@ -56,9 +56,7 @@ u8* room(StateBytes& out, size_t size) {
 
 bool load_cpu(StateView block, CpuContext* cpu) {
     memcpy((void*)cpu, block.data(), CPU_CONTEXT_SAVED_BYTES);
-    gte_sync_derived_regs(cpu);
-    pgxp_invalidate_all();
-    pgxp_vertex_cache_invalidate();
+    gte_registers_restored(cpu);
     return true;
 }
 

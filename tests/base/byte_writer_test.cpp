@@ -7,8 +7,12 @@
 #include <cstring>
 
 static int serialize(ByteWriter* writer) {
-    return byte_writer_put_u8(writer, 0xAB) && byte_writer_put_u16(writer, 0x1234) &&
-           byte_writer_put_i32(writer, -2) && byte_writer_put_u64(writer, 0x0102030405060708) &&
+    const u8 byte = 0xAB;
+    const u16 half = 0x1234;
+    const i32 word = -2;
+    const u64 wide = 0x0102030405060708;
+    return byte_writer_put_bytes(writer, &byte, 1) && byte_writer_put_bytes(writer, &half, 2) &&
+           byte_writer_put_bytes(writer, &word, 4) && byte_writer_put_bytes(writer, &wide, 8) &&
            byte_writer_put_bytes(writer, "xyz", 3);
 }
 
@@ -30,12 +34,12 @@ TEST(ByteWriter, CountThenWriteThenRead) {
     u16 half;
     i32 word;
     u64 wide;
-    EXPECT_TRUE(byte_writer_get_u8(&reader, &byte) && byte_writer_get_u16(&reader, &half) &&
-                byte_writer_get_i32(&reader, &word) && byte_writer_get_u64(&reader, &wide));
+    EXPECT_TRUE(byte_writer_get_bytes(&reader, &byte, 1) && byte_writer_get_bytes(&reader, &half, 2) &&
+                byte_writer_get_bytes(&reader, &word, 4) && byte_writer_get_bytes(&reader, &wide, 8));
     EXPECT_EQ(word, -2);
     EXPECT_EQ(wide, 0x0102030405060708u);
     u8* before = reader.cur;
-    EXPECT_FALSE(byte_writer_get_i32(&reader, &word)) << "three bytes are left";
+    EXPECT_FALSE(byte_writer_get_bytes(&reader, &word, 4)) << "three bytes are left";
     EXPECT_EQ(reader.cur, before);
 }
 
@@ -46,5 +50,5 @@ TEST(ByteWriter, ShortBufferFailsAtTheFirstFieldThatDoesNotFit) {
     EXPECT_EQ(writer.size, 15u);
     EXPECT_EQ(bytes[15], 0);
     ByteWriter endless{bytes, nullptr, 0};
-    EXPECT_FALSE(byte_writer_put_u8(&endless, 1));
+    EXPECT_FALSE(byte_writer_put_bytes(&endless, bytes, 1));
 }

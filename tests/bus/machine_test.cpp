@@ -90,6 +90,19 @@ TEST_F(Machine, PokesKeepTheEnhancementMemoryAsItWas) {
     EXPECT_EQ(page->before[4094], 0x22);
 }
 
+TEST_F(Machine, BytesForOtherToolsStayInOrder) {
+    std::vector<u8> bytes(70000), read(70000);
+    for (u32 i = 0; i < bytes.size(); i++) bytes[i] = (u8)(i * 7 >> 3);
+    host_byte_ring_write(bytes.data(), 5);
+    u64 total;
+    EXPECT_EQ(host_byte_ring_read(read.data(), 3, &total), 3u);
+    EXPECT_TRUE(std::equal(read.begin(), read.begin() + 3, bytes.begin() + 2));
+    host_byte_ring_write(bytes.data() + 5, 69995);
+    EXPECT_EQ(host_byte_ring_read(read.data(), 70000, &total), 65536u);
+    EXPECT_EQ(total, 70000u);
+    EXPECT_TRUE(std::equal(bytes.end() - 65536, bytes.end(), read.begin()));
+}
+
 TEST_F(Machine, InterruptRegistersAreCountedAndTraced) {
     const u64 vblanks = vblank_acknowledge_count(), enabled = i_mask_irq7_enabled_count(),
               events = event_ring_count();

@@ -58,8 +58,6 @@ TEST_F(Diagnostics, RendererSelection) {
               0);
     backend_call<&RendererBackend::fill_wide_margins>(0, 0, 1, 0, 3);
     EXPECT_EQ((backend_call<&RendererBackend::get_internal_scale>()), 1);
-    vram_dirty_rows_mark(515);
-    EXPECT_EQ(vram_dirty_rows_bitmap()[0], 8u);
 }
 
 TEST_F(Diagnostics, FilterOfTheStretchedPackets) {

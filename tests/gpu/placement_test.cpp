@@ -140,6 +140,7 @@ extern "C" void __wrap_gl_draw_precise_triangle(const PreciseVertex v[3], u32 pa
 TEST_F(Placement, ClampedTexturedPolygonsGoStraightToOpenGl) {
     adaptive();
     widescreen_wide_geometry = gpu_precise_widescreen = renderer_opengl_selected = pgxp_enabled = 1;
+    pgxp_perspective_records = 1;
     gl_active = true;
     gp0({0xE5000000 | 10});
     const std::initializer_list<u32> polygon = {0x26FF8000, at(1023, 0), 0,     at(9, 1),

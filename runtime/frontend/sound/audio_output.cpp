@@ -60,6 +60,7 @@ static void open_stream() {
     if (legacy) output_rate = SPU_RATE; // SDL converts what is queued as it comes
     const SDL_AudioSpec spec = {SDL_AUDIO_S16LE, 2, output_rate};
     if (!legacy) resampler.start(output_rate, latency_ms);
+    audio_stage_set_rate(AUDIO_STAGE_HOST, (u32)output_rate);
     stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec,
                                        legacy ? nullptr : fill_stream, nullptr);
     if (stream) SDL_ResumeAudioStreamDevice(stream);
