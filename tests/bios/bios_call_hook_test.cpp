@@ -112,3 +112,21 @@ TEST_F(BiosCallHook, repeated_calls_share_a_record) {
     EXPECT_EQ(bios_call_log_record(1)->kind, BIOS_CALL_LOGGED);
     EXPECT_EQ(bios_call_log_record(bios_call_log_count()), nullptr);
 }
+
+TEST(BiosTiers, FollowWhatIsAskedAndWhatTheImageHas) {
+    const struct {
+        u32 calls, keep_intro, fast_boot, deliver, shell, game;
+        u32 native, skipped, no_calls, no_skip;
+    } cases[] = {
+        {1, 0, 0, 1, 1, 1, 1, 1, 0, 0}, {1, 1, 0, 1, 1, 1, 1, 0, 0, 0}, {1, 1, 1, 1, 1, 1, 1, 1, 0, 0},
+        {1, 0, 0, 0, 1, 1, 0, 1, 1, 0}, {0, 0, 1, 1, 0, 1, 0, 0, 0, 1}, {1, 0, 1, 1, 1, 0, 1, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        const BiosTierPlan plan =
+            bios_tier_plan(c.calls, c.keep_intro, c.fast_boot, c.deliver, c.shell, c.game);
+        EXPECT_EQ(plan.calls_native, c.native);
+        EXPECT_EQ(plan.shell_skipped, c.skipped);
+        EXPECT_EQ(plan.calls_unavailable, c.no_calls);
+        EXPECT_EQ(plan.skip_unavailable, c.no_skip);
+    }
+}

@@ -148,6 +148,8 @@ def check_parts():
         "bios": file["bios"]["crc"] == crc_of(next(out.rglob("openbios.bin"))),
         "mods": file["mods"]["frames"] == frames,
         "frontend": 0 <= frames - file["frontend"]["frame_times"]["frames"] <= 1,
+        "presenter": 0 < file["frontend"]["display"]["presented"]["total"] <= frames,
+        "loading": any(change["reading"] for change in file["frontend"]["loading"]["changes"]["newest"]),
     }
     if not all(right.values()):
         fail(f"psx_diagnostics.json is wrong about {[part for part, fits in right.items() if not fits]}")

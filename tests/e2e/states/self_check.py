@@ -35,6 +35,7 @@ def check(name, pads, **more):
     done = subprocess.run([runner, "--pads", script, "--states", folder / name, "--out", folder / name, "--frames", str(frames), disc],
                           capture_output=True, text=True, timeout=900, env=os.environ | SETTINGS | more)
     verdicts = re.findall(r"win#\d+ (?:PASS|FAIL|aborted).*", done.stderr)
+    assert re.search(r"replay#3 begin .* post_load MATCH .* freeze=1\n", done.stderr), "no load was compared"
     cold = 1 if more else 0
     assert len(verdicts) >= windows, done.stderr[-2000:]
     judge(name, verdicts, cold)
