@@ -108,7 +108,7 @@ void StartInput() {
     SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER);
     for (int i = 0; i < SDL_NumJoysticks(); i++)
         if (SDL_IsGameController(i)) OpenPad(i);
-    gamepad_mode |= !pads.empty();
+    gamepad_mode |= !pads.empty() && !other_input_used;
 }
 
 void StopInput() {
