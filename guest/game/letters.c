@@ -51,9 +51,19 @@ static u32 texels_of(u32 dots, u32 above, int width) {
     return texels;
 }
 
-/* A dot where at least half of four are set. Strokes become two dots wide, or they would hardly be seen;
- * letters that would fill up keep theirs. */
+/* These would fill up when their strokes are widened. */
+static const struct {
+    char letter;
+    u8 rows[8];
+} broad_letters[] = {{'M', {0x63, 0x77, 0x7F, 0x6B, 0x63, 0x63, 0x63, 0x00}},
+                     {'W', {0x63, 0x63, 0x63, 0x6B, 0x7F, 0x77, 0x63, 0x00}},
+                     {'m', {0x00, 0x00, 0x7E, 0x6B, 0x6B, 0x6B, 0x6B, 0x00}},
+                     {'w', {0x00, 0x00, 0x6B, 0x6B, 0x6B, 0x6B, 0x7E, 0x00}}};
+
+/* A dot where at least half of four are set. Strokes become two dots wide, or they would hardly be seen. */
 static u32 halved(int letter, const u8* glyph, int row) {
+    for (int i = 0; i < 4; i++)
+        if (broad_letters[i].letter == letter) return (u32)broad_letters[i].rows[row] << 8;
     const u8* line = glyph + 4 * row;
     const u32 upper = (u32)line[0] << 8 | line[1], lower = row < 7 ? (u32)line[2] << 8 | line[3] : upper;
     u32 half = 0;
@@ -62,7 +72,7 @@ static u32 halved(int letter, const u8* glyph, int row) {
         const u32 dots = (upper >> shift & 3) + 4 * (lower >> shift & 3);
         half |= (u32)(dots != 0 && (dots & (dots - 1)) != 0) << (15 - dot);
     }
-    return strchr("MWmw%", letter) ? half : half | half >> 1;
+    return letter == '%' ? half : half | half >> 1;
 }
 
 void letters_load(void) {

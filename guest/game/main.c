@@ -15,13 +15,14 @@
 enum { RACE, TOUR, CARD, ITEMS };
 
 static void title_screen(void) {
-    static int course;
+    static int course, chosen; /* stay as they were left */
     struct menu_item items[ITEMS] = {{"RACE", course_names[course]}, {"TOUR", 0}, {"MEMORY CARD", 0}};
-    struct menu menu = {"PINDLE DASHMIRE", "\5\6 CHOOSE  \7\10 COURSE  \1 START", items, ITEMS, 0, 0};
+    struct menu menu = {"PINDLE DASHMIRE", "\5\6 CHOOSE  \7\10 COURSE  \1 START", items, ITEMS, chosen, 0};
     for (int waited = 0; waited < PICTURES_UNTIL_DEMO; waited++) {
         const int taken = menu_step(&menu);
+        chosen = menu.chosen;
         if (scenes_serve_request()) return;
-        if (pads[0].buttons) waited = 0;
+        if (player.buttons) waited = 0;
         if (menu.turned && menu.chosen == RACE) course ^= 1;
         items[RACE].value = course_names[course];
         if (taken <= 0) continue;

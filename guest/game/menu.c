@@ -81,7 +81,7 @@ static void draw_items(const struct menu* menu) {
 
 int menu_step(struct menu* menu) {
     pads_read();
-    const u32 pressed = pads[0].pressed;
+    const u32 pressed = player.pressed;
     if (pressed & BUTTON_UP) menu->chosen = (menu->chosen + menu->count - 1) % menu->count;
     if (pressed & BUTTON_DOWN) menu->chosen = (menu->chosen + 1) % menu->count;
     menu->turned = pressed & BUTTON_LEFT ? -1 : pressed & BUTTON_RIGHT ? 1 : 0;

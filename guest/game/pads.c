@@ -8,6 +8,7 @@ enum { SELECT = 0x1003, SECOND_PORT = 0x2000, ACKNOWLEDGE = 0x10, RECEIVED = 2, 
 enum { POLL = 0x42, CONFIGURE = 0x43, MAP_MOTORS = 0x4D };
 
 struct pad pads[2];
+struct player player;
 static u8 known_kind[2]; /* whose motors were set up */
 static u8 answer[8];     /* kind, 0x5A, then up to six */
 
@@ -67,7 +68,8 @@ static void read_pad(int port) {
     const u16 before = pad->buttons;
     pad->kind = (u8)ask(port, POLL, motors);
     pad->buttons = pad->kind ? (u16) ~(answer[2] | answer[3] << 8) : 0;
-    pad->pressed = pad->buttons & ~before;
+    pad->pressed =
+        known_kind[port] ? pad->buttons & ~before : 0; /* not what was held while it was plugged in */
     pad->aim_x = (u16)(answer[4] | answer[5] << 8);
     pad->aim_y = (u16)(answer[6] | answer[7] << 8);
     pad->right_x = pad->right_y = pad->left_x = pad->left_y = 128;
@@ -79,6 +81,20 @@ static void read_pad(int port) {
 
 void pads_read(void) {
     const u32 status = disable_interrupts(); /* the exchange has to keep its pace */
-    for (int port = 0; port < 2; port++) read_pad(port);
+    player = (struct player){0, 0, 0};
+    for (int port = 0; port < 2; port++) {
+        const int was_there = known_kind[port] != PAD_NONE;
+        read_pad(port);
+        player.buttons |= pads[port].buttons;
+        player.pressed |= pads[port].pressed;
+        player.unplugged |= was_there && !pads[port].kind;
+    }
     restore_interrupts(status);
+}
+
+void player_rumble(int small, int large) {
+    for (int port = 0; port < 2; port++) {
+        pads[port].small_motor = (u8)small;
+        pads[port].large_motor = (u8)large;
+    }
 }

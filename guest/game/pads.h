@@ -17,6 +17,14 @@ struct pad {
 };
 extern struct pad pads[2];
 
+/* This is a game for one, who plays with whatever is plugged in, on either port. */
+struct player {
+    u16 buttons, pressed;
+    u8 unplugged; /* a pad was there at the last picture and has gone */
+};
+extern struct player player;
+void player_rumble(int small, int large);
+
 void pads_read(void);
 
 enum {

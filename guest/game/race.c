@@ -159,8 +159,8 @@ static void sound_player(u32 buttons) {
 static void shake_pad(void) {
     const struct car* car = &race.cars[0];
     const int drives = race.state == RACE_DRIVING && car->speed > 60;
-    pads[0].small_motor = drives && race_kerb(car) == 1;
-    pads[0].large_motor = (u8)(!drives ? 0 : car->touched ? 220 : race_kerb(car) == 2 ? 90 : 0);
+    const int kerb = race_kerb(car), rough = car->touched ? 220 : kerb == 2 ? 90 : 0;
+    player_rumble(drives && kerb == 1, drives ? rough : 0);
 }
 
 /* Stands where the runtime counts the calls of a game's function for each frame. */

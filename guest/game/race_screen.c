@@ -59,7 +59,7 @@ static enum choice pause(void) {
     int chosen = GO_ON;
     sound_engine_off();
     music_pause(1);
-    pads[0].small_motor = pads[0].large_motor = 0;
+    player_rumble(0, 0);
     do {
         for (int i = 0; i < 3; i++) draw_text(112, 100 + 16 * i, i == chosen ? yellow : white, names[i]);
         draw_centred(70, 2, white, "PAUSE");
@@ -67,10 +67,10 @@ static enum choice pause(void) {
         draw_glass(1, 88, 62, 144, 90, RGB(0, 0, 20));
         show();
         pads_read();
-        if (pads[0].pressed & BUTTON_UP) chosen = (chosen + 2) % 3;
-        if (pads[0].pressed & BUTTON_DOWN) chosen = (chosen + 1) % 3;
-        if (pads[0].pressed & (BUTTON_START | BUTTON_CIRCLE)) chosen = GO_ON;
-    } while (!(pads[0].pressed & (BUTTON_CROSS | BUTTON_START | BUTTON_CIRCLE)));
+        if (player.pressed & BUTTON_UP) chosen = (chosen + 2) % 3;
+        if (player.pressed & BUTTON_DOWN) chosen = (chosen + 1) % 3;
+        if (player.pressed & (BUTTON_START | BUTTON_CIRCLE)) chosen = GO_ON;
+    } while (!(player.pressed & (BUTTON_CROSS | BUTTON_START | BUTTON_CIRCLE)));
     music_pause(0);
     return (enum choice)chosen;
 }
@@ -117,7 +117,7 @@ static enum choice show_result(void) {
     struct result result = {0, 0, 0};
     music_stop();
     sound_engine_off();
-    pads[0].small_motor = pads[0].large_motor = 0;
+    player_rumble(0, 0);
     keep_records(&result);
     do {
         step(0);
@@ -126,8 +126,8 @@ static enum choice show_result(void) {
         race_draw();
         drawing_show();
         pads_read();
-    } while (!(pads[0].pressed & (BUTTON_CROSS | BUTTON_START | BUTTON_CIRCLE)));
-    return pads[0].pressed & BUTTON_CIRCLE ? LEAVE : AGAIN;
+    } while (!(player.pressed & (BUTTON_CROSS | BUTTON_START | BUTTON_CIRCLE)));
+    return player.pressed & BUTTON_CIRCLE ? LEAVE : AGAIN;
 }
 
 /* Until the line is crossed for the last time, or the player has had enough. */
@@ -136,11 +136,11 @@ static enum choice drive(void) {
     music_start(MUSIC_TRACK, MUSIC_BEHIND);
     while (race.state != RACE_FINISHED) {
         pads_read();
-        if (pads[0].pressed & BUTTON_START) {
+        if (player.pressed & BUTTON_START || player.unplugged) {
             const enum choice choice = pause();
             if (choice != GO_ON) return choice;
         }
-        step(pads[0].buttons);
+        step(player.buttons);
         draw_countdown();
         show();
         music_keep();
@@ -164,7 +164,7 @@ void race_demo(void) {
         race_start(RACE_DEMO);
         while (race.steps < DEMO_STEPS) {
             pads_read();
-            if (scenes_serve_request() || pads[0].pressed) {
+            if (scenes_serve_request() || player.pressed) {
                 sound_engine_off();
                 game_screen = SCREEN_MENU;
                 return;

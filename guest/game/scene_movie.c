@@ -159,7 +159,7 @@ static u32 play(u32 frame_count) {
             if (round == 1) SendGP1Command(0x08000011); /* 24 bits a pixel */
         }
         pads_read();
-        if (!halves || pads[0].pressed & (BUTTON_CIRCLE | BUTTON_START)) break;
+        if (!halves || player.pressed & (BUTTON_CIRCLE | BUTTON_START)) break;
     }
     while (DMA_CONTROL(DMA_MDEC_OUT) & DMA_BUSY) {
     }

@@ -33,7 +33,7 @@ int scene_show(const char* help) {
     draw_text(8, 6, RGB(128, 120, 60), running->title);
     draw_help(help);
     drawing_show();
-    return !(pads[0].pressed & (BUTTON_CIRCLE | BUTTON_START));
+    return !(player.pressed & (BUTTON_CIRCLE | BUTTON_START));
 }
 
 void scene_hold(int pictures, void (*draw)(void)) {
@@ -57,9 +57,9 @@ static void run(const struct scene* scene) {
 int scenes_serve_request(void) {
     const u32 requested = scene_status.request;
     scene_status.request = 0;
-    const struct pad* pad = &pads[!(pads[0].buttons & BUTTON_SELECT)];
     for (int i = 0; i < SCENES; i++)
-        if (requested == (u32)i + 1 || (pad->buttons & BUTTON_SELECT && pad->pressed & scenes[i].button)) {
+        if (requested == (u32)i + 1 ||
+            (player.buttons & BUTTON_SELECT && player.pressed & scenes[i].button)) {
             run(&scenes[i]);
             return 1;
         }

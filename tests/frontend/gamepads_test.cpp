@@ -1,5 +1,6 @@
 // From gamepads and keys in the player's hands to what the controller ports answer.
 #include "base/host_clock.h"
+#include "base/host_services.h"
 #include "config/runtime_config.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/hotkeys.h"
@@ -105,21 +106,51 @@ TEST_F(Gamepads, WhoPlaysWhere) {
     }
 }
 
+// Many games listen to the first port alone, and pause only when they see that its pad has gone.
+TEST_F(Gamepads, KeyboardStepsInWhenTheGamepadIsUnplugged) {
+    VirtualPad pad(1);
+    frame_number = 100;
+    players(GAMEPAD, KEYBOARD);
+    hold_key(SDL_SCANCODE_X);
+    EXPECT_EQ(pressed(0), 0);
+    EXPECT_TRUE(pad_is_connected(0));
+    pad.unplug();
+    pad_open_gamepads();
+    EXPECT_EQ(pressed(0), 0x4000);
+    EXPECT_EQ(pressed(1), 0x4000) << "player 2 keeps the keyboard";
+    for (const auto& [frames, connected] : {std::pair(29, 0), {1, 1}}) {
+        frame_number += frames;
+        pad_capture_frame();
+        EXPECT_EQ(pad_is_connected(0), connected) << frames;
+        EXPECT_TRUE(pad_is_connected(1));
+    }
+    VirtualPad back(1);
+    pad_open_gamepads();
+    EXPECT_EQ(pressed(0), 0) << "player 1 has a gamepad again";
+    hold_key(SDL_SCANCODE_X, false);
+}
+
 TEST_F(Gamepads, HotkeysStayOutOfTheGame) {
     host_keymap("");
+    watch_hotkeys();
     players(KEYBOARD);
-    SDL_SetModState(SDL_KMOD_LALT);
-    hold_key(SDL_SCANCODE_RETURN);
-    hold_key(SDL_SCANCODE_X);
+    const auto strike = [](SDL_Scancode key, bool down, SDL_Keymod modifiers) {
+        SDL_Event event = {};
+        event.type = down ? SDL_EVENT_KEY_DOWN : SDL_EVENT_KEY_UP;
+        event.key.scancode = key, event.key.mod = modifiers, event.key.down = down;
+        SDL_PushEvent(&event);
+        hold_key(key, down);
+    };
+    strike(SDL_SCANCODE_RETURN, true, SDL_KMOD_LALT);
+    strike(SDL_SCANCODE_X, true, SDL_KMOD_LALT);
+    strike(SDL_SCANCODE_LALT, false, 0); // before the game has looked at all
     EXPECT_EQ(pressed(0), 0x4000);
-    SDL_SetModState(SDL_KMOD_NONE);
-    EXPECT_EQ(pressed(0), 0x4000) << "Alt is let go first";
-    hold_key(SDL_SCANCODE_RETURN, false);
+    strike(SDL_SCANCODE_RETURN, false, 0);
     EXPECT_EQ(pressed(0), 0x4000);
-    hold_key(SDL_SCANCODE_RETURN);
+    strike(SDL_SCANCODE_RETURN, true, 0);
     EXPECT_EQ(pressed(0), 0x4008);
-    hold_key(SDL_SCANCODE_RETURN, false);
-    hold_key(SDL_SCANCODE_X, false);
+    strike(SDL_SCANCODE_RETURN, false, 0);
+    strike(SDL_SCANCODE_X, false, 0);
 }
 
 TEST_F(Gamepads, EachPlayerKeepsTheOwn) {

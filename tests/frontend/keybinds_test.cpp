@@ -25,7 +25,7 @@ struct Keybinds : testing::Test {
 TEST_F(Keybinds, MissingFileIsWrittenOnce) {
     keybinds_load(program.c_str());
     const std::string text = folder.read("keybinds.ini");
-    EXPECT_EQ(text.find("\n\n[player1]\n"), 930u); // behind the explanation
+    EXPECT_EQ(text.find("\n\n[player1]\n"), 882u); // behind the explanation
     EXPECT_THAT(text, testing::HasSubstr("\nselect    = Right Shift\nls_up     = Up\n"));
     EXPECT_THAT(text, testing::EndsWith("rs_right  = None\n\n"));
     const auto every_key = [&] {

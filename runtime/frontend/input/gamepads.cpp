@@ -2,6 +2,7 @@
 #include "frontend/input/gamepads.h"
 
 #include "base/environment.h"
+#include "base/host_services.h"
 #include "base/osd.h"
 #include "config/runtime_config.h"
 #include "frontend/input/pad_slots.h"
@@ -19,6 +20,8 @@ static struct PortGamepad {
     u8 small = 0, large = 0; // the motors' last values
     bool driven = false, error_reported = false;
 } ports[2];
+constexpr u64 EMPTY_FRAMES = 30;
+static u64 empty_until[2]; // frame_number
 
 std::span<const HostGamepad> host_gamepads() { return gamepads; }
 
@@ -29,6 +32,8 @@ static const HostGamepad* find_gamepad(u32 id) {
 }
 
 const HostGamepad* gamepad_of_port(u32 port) { return find_gamepad(ports[port].id); }
+
+bool port_is_empty(u32 port) { return frame_number < empty_until[port]; }
 
 const HostGamepad* first_player_gamepad() {
     const HostGamepad* first = gamepad_of_port(0);
@@ -95,6 +100,7 @@ void pad_open_gamepads() {
     for (u32 port = 0; port < 2; port++) {
         if (!ports[port].id || gamepad_of_port(port)) continue;
         ports[port] = {};
+        empty_until[port] = frame_number + EMPTY_FRAMES;
         message = "Player " + std::to_string(port + 1) + ": gamepad unplugged";
     }
     // Both get their own back before either takes another's.

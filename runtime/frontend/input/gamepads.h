@@ -16,6 +16,7 @@ struct HostGamepad {
 std::span<const HostGamepad> host_gamepads(); // all that are plugged in, in SDL's order
 
 const HostGamepad* gamepad_of_port(u32 port);
+bool port_is_empty(u32 port); // for half a second after its gamepad went, so that the game notices
 const HostGamepad* first_player_gamepad();   // the one that works menus and hotkeys
 const HostGamepad* free_gamepad(u32 number); // the number-th that no port holds
 

@@ -43,6 +43,7 @@ void configure_host_actions(const Startup& startup) {
     std::filesystem::path keys = startup.folder() / "config.ini";
     if (!path_exists(keys)) keys = "config.ini";
     host_keymap(keys);
+    watch_hotkeys();
     host_keymap_binding_label(ACTION_REWIND, osd_rewind_key, sizeof osd_rewind_key);
     host_keymap_binding_label(ACTION_SAVE_STATE_MENU, osd_savestate_key, sizeof osd_savestate_key);
 }
@@ -73,7 +74,7 @@ static void toggle_fast_forward() {
     show_fast_forward();
     char text[64], key[16];
     host_keymap_binding_label(ACTION_TURBO_TOGGLE, key, sizeof key);
-    snprintf(text, sizeof text, *key ? "Fast forward (%s: off)" : "Fast forward", key);
+    snprintf(text, sizeof text, *key ? "%s: normal speed" : "Fast forward", key);
     osd_set_hint(fast_forward_on ? text : nullptr);
 }
 

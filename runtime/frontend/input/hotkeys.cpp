@@ -2,8 +2,9 @@
 // without a usable key has none.
 #include "frontend/input/hotkeys.h"
 
-#include "frontend/input/ini_text.h"
+#include "base/ini_text.h"
 
+#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_keyboard.h>
 
 #include <cstdio>
@@ -85,11 +86,14 @@ static bool modifiers_match(u16 held, u16 bound) {
     return true;
 }
 
+static bool matches(const HostKeyBinding& key, u32 keycode, i32 scancode, u16 modifiers) {
+    return (keycode == key.keycode || (scancode > 0 && scancode == key.scancode)) &&
+           modifiers_match(modifiers, key.modifiers);
+}
+
 bool host_keymap_matches(HostAction action, u32 keycode, i32 scancode, u16 modifiers) {
     for (const HostKeyBinding& key : bindings[action])
-        if ((keycode == key.keycode || (scancode > 0 && scancode == key.scancode)) &&
-            modifiers_match(modifiers, key.modifiers))
-            return true;
+        if (matches(key, keycode, scancode, modifiers)) return true;
     return false;
 }
 
@@ -100,16 +104,28 @@ bool host_keymap_held(HostAction action, const bool* keys, u16 modifiers) {
     return false;
 }
 
-const bool* keys_for_the_game() {
-    static bool taken[SDL_SCANCODE_COUNT], left[SDL_SCANCODE_COUNT]; // taken until they are let go
-    const bool* held = SDL_GetKeyboardState(nullptr);
+// Pressed together with Alt, Ctrl or Shift for an action, and not let go since.
+static bool taken[SDL_SCANCODE_COUNT];
+
+// SDL calls this for each event before the key counts as held: Alt may be up again a moment later.
+static bool watch_chords(void*, SDL_Event* event) {
+    if (event->type != SDL_EVENT_KEY_DOWN && event->type != SDL_EVENT_KEY_UP) return true;
+    const SDL_KeyboardEvent& pressed = event->key;
+    if (pressed.scancode >= SDL_SCANCODE_COUNT || pressed.repeat) return true;
+    taken[pressed.scancode] = false;
     for (const auto& action : bindings)
         for (const HostKeyBinding& key : action)
-            taken[key.scancode] |= key.modifiers && modifiers_match(SDL_GetModState(), key.modifiers);
-    for (size_t key = 0; key < SDL_SCANCODE_COUNT; key++) {
-        taken[key] &= held[key];
-        left[key] = held[key] && !taken[key];
-    }
+            taken[pressed.scancode] |= pressed.down && key.modifiers &&
+                                       matches(key, pressed.key, (i32)pressed.scancode, pressed.mod);
+    return true;
+}
+
+void watch_hotkeys() { SDL_AddEventWatch(watch_chords, nullptr); }
+
+const bool* keys_for_the_game() {
+    static bool left[SDL_SCANCODE_COUNT];
+    const bool* held = SDL_GetKeyboardState(nullptr);
+    for (size_t key = 0; key < SDL_SCANCODE_COUNT; key++) left[key] = held[key] && !taken[key];
     return left;
 }
 

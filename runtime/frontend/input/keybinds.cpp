@@ -2,8 +2,8 @@
 #include "frontend/input/keybinds.h"
 
 #include "base/data_files.h"
+#include "base/ini_text.h"
 #include "base/replace_file.h"
-#include "frontend/input/ini_text.h"
 #include "frontend/input/pad_inputs.h"
 
 #include <SDL3/SDL_keyboard.h>
@@ -18,7 +18,7 @@
 enum { FIRST_DPAD = 0, MOUSE = 512 };
 
 static constexpr const char* HEADER = R"(# Vantrel Keyboard Keybinds (keyboard -> DualShock).
-# Edit values and restart, or rebind live in the launcher's Controls page.
+# Edit values and restart.
 # Use SDL key names. Common: A B C ... Z, 0-9, F1-F12, Up Down Left Right,
 # Return, Tab, Space, Left Shift, Right Shift, Left Ctrl, Right Ctrl,
 # Backspace, Escape, Backslash. Use "None" to leave an input unbound.

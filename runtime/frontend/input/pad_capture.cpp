@@ -31,10 +31,16 @@ struct PadState {
 
 static bool plays_everything(u32 port) { return port == 0 && dev_input_enabled(); }
 
-// The keyboard plays for every port while no port has claimed it.
+// The first player's gamepad was taken away, or never came.
+static bool misses_gamepad(u32 port) {
+    return port == 0 && pad_slots[0].kind == PAD_KIND_GAMEPAD && !gamepad_of_port(0);
+}
+
+// The keyboard plays for every port while no port has claimed it, and always for a first player without a
+// gamepad: many games listen to that port alone.
 static bool keyboard_takes_part(u32 port) {
-    return pad_slots[port].kind == PAD_KIND_KEYBOARD || pad_slots[port ^ 1].kind != PAD_KIND_KEYBOARD ||
-           plays_everything(port);
+    return misses_gamepad(port) || pad_slots[port].kind == PAD_KIND_KEYBOARD ||
+           pad_slots[port ^ 1].kind != PAD_KIND_KEYBOARD || plays_everything(port);
 }
 
 static void add_gamepad(PadState& state, const HostGamepad& gamepad, bool analog, i32 deadzone) {
@@ -107,6 +113,7 @@ static void hand_over(u32 port, const PadState& state, bool analog) {
 
 static void capture_port(u32 port) {
     if (pad_is_light_gun(port) || (pad_slots[port].kind == PAD_KIND_NONE && !plays_everything(port))) return;
+    pad_set_connected(port, !port_is_empty(port));
     const bool analog = is_analog(port);
     const PadState devices = read_devices(port, analog), state = input_release_guard() ? PadState() : devices;
     hand_over(port, state, analog);

@@ -2,9 +2,9 @@
 #include "frontend/input/pad_map.h"
 
 #include "base/data_files.h"
+#include "base/ini_text.h"
 #include "base/replace_file.h"
 #include "config/input_ini.h"
-#include "frontend/input/ini_text.h"
 #include "ports/stick_scaling.h"
 
 #include <SDL3/SDL_gamepad.h>

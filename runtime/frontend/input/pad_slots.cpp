@@ -1,7 +1,7 @@
 // Device and mode of each port: the settings over the game description over the defaults.
 #include "frontend/input/pad_slots.h"
 
-#include "frontend/input/ini_text.h"
+#include "base/ini_text.h"
 #include "frontend/input/pad_map.h"
 #include "frontend/start/startup.h"
 #include "ports/pads.h"

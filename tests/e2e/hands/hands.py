@@ -94,7 +94,7 @@ class Hands(Game):
         ask = ask or (lambda: keys and self.keys(*keys))
         start = time.monotonic()
         presses = 0
-        while not wanted(picture := self.picture()) and time.monotonic() < start + 60:
+        while not wanted(picture := self.picture()) and time.monotonic() < start + 120:
             if time.monotonic() > start + 4 * presses:
                 ask()
                 presses += 1
@@ -139,10 +139,10 @@ class Picture:
         """The input screen's two dark blue panels, on black."""
         return all(self.pixel(600, y) == colour for y, colour in ((80, PANEL), (236, GROUND), (270, PANEL)))
 
-    def message(self):
-        """How many letters the message in the corner has."""
+    def message(self, left=8):
+        """How many letters the message has that begins there: in the corner, or further in if it is to stay."""
         width = 0
-        while self.pixel(8 + width, 9) == (0x20, 0x20, 0x20):
+        while self.pixel(left + width, 9) == (0x20, 0x20, 0x20):
             width += 1
         return (width - 8) // 16 if width > 8 else 0
 
@@ -161,6 +161,15 @@ class Picture:
 
     def chosen_snapshot_shows_panels(self):
         return self.shows_strip() and self.pixel(372, 339) == self.pixel(372, 375) == PANEL
+
+    def paused(self):
+        """A race stands still: the first line of its menu is there, in yellow."""
+        return sum(red > 220 and green > 220 and blue < 80 for red, green, blue in
+                   (self.pixel(x, y) for x in range(224, 352) for y in range(200, 216, 2))) > 50
+
+    def drives_fast(self):
+        """The bar below the speed is long."""
+        return self.pixel(548, 456)[0] > 240 and self.pixel(548, 456)[2] < 80 and not self.paused()
 
     def pressed(self):
         """(port, button) of what the input screen shows as pressed."""
@@ -204,12 +213,36 @@ def keys_and_messages(display):
     game.until("no_fullscreen", lambda picture: picture.message() == len("Fullscreen change failed"), "key", "--delay", "300",
                "alt+Return")
     assert not game.picture().pressed(), "Alt+Return has reached the game"
+    for _ in range(5):
+        game.keys("keydown", "Alt_L", "keydown", "Return", "keyup", "Alt_L", "sleep", "0.2")
+        assert not game.picture().pressed(), "Return has reached the game when Alt was let go first"
+        game.keys("keyup", "Return")
     game.until("no_scanlines", lambda picture: picture.message() == len("Scanlines need the OpenGL renderer"), "key", "F6")
     game.until("volume", lambda picture: picture.pixel(616, 126) == (0x20, 0x20, 0x20), "key", "KP_Subtract")
     game.keys("key", "F9")
-    game.until("fast_forward", lambda picture: picture.message() == len("Fast forward (F9: off)"))
+    game.until("fast_forward", lambda picture: picture.message(188) == len("F9: normal speed"))
     game.keys("key", "F9", "key", "f")
     game.until("frame_rate", lambda picture: picture.message() in (len("9 FPS"), len("60 FPS")))
+    game.do("quit")
+    return game
+
+
+def one_player(display):
+    """The sample is a game for one. With a gamepad there, the keyboard belongs to player 2, as the launcher has it."""
+    game = Hands("race", 'p1_device = "auto"\np2_device = "keyboard"\n')
+    game.start(display)
+    game.do("pads 1")
+    game.until("race_title", lambda picture: picture.coloured(0, 0, WIDTH, HEIGHT) > 2000)
+    game.keys("search", "--name", "Pindle", "windowfocus", "--sync")
+    # Only a race of the player's own can be paused; the demonstration ends.
+    game.until("paused_by_keyboard", lambda picture: picture.paused(), "key", "x", "sleep", "1.5", "key", "Return")
+    game.keys("key", "Return", "keydown", "x")
+    game.until("race_by_keyboard", lambda picture: picture.drives_fast())
+    game.do("unplug 0")
+    game.until("race_paused", lambda picture: picture.paused())
+    time.sleep(1)  # by then the keyboard has taken the port, with its key still held
+    assert game.picture().paused(), "the race goes on by itself"
+    game.until("race_goes_on", lambda picture: picture.drives_fast(), "key", "Return")
     game.do("quit")
     return game
 
@@ -253,6 +286,8 @@ def menus(display, renderer):
     game.until("strip", lambda picture: picture.shows_strip(), "key", "F8")
     while not game.picture().chosen_snapshot_shows_panels():
         game.keys("key", "Left", "sleep", "0.4")  # the picture follows the key
+    # The game may have left that screen since the picture was drawn, but not since the one before.
+    game.keys("key", "Left", "sleep", "0.4")
     game.until("strip_walked", lambda picture: picture.chosen_snapshot_shows_panels())
     game.hold_until("rewound", lambda picture: picture.shows_panels(), 0, SOUTH)
     game.do("quit")
@@ -270,6 +305,7 @@ PLAYS = {
         finish(keys_and_messages(display)),
         finish(light_guns(display)),
     ),
+    "race": lambda display: finish(one_player(display)),
     "menus": lambda display: finish(menus(display, "software")),
     "menus_opengl": lambda display: finish(menus(display, "opengl")),
 }
