@@ -120,5 +120,6 @@ std::string bios_accepted_list_text() {
 
 void show_message_string(const char* title, const char* text) {
     fprintf(stderr, "%s: %s\n", title, text);
-    if (!headless_mode && message_window) message_window(title, text, 0);
+    messages_shown++;
+    if (!headless_mode && message_window) message_window(title, wrap_lines(text, 90).c_str(), 0);
 }

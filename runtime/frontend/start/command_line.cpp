@@ -4,6 +4,7 @@
 #include "base/environment.h"
 #include "base/host_services.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -93,12 +94,35 @@ static void read_positional(const char* word, StartupOptions& options) {
     options.bios_explicit = true;
 }
 
+bool asks_for_help(int argc, char** argv) {
+    return std::any_of(argv + std::min(argc, 1), argv + argc,
+                       [](const char* word) { return !strcmp(word, "--help") || !strcmp(word, "-h"); });
+}
+
+void print_help(const char* program) {
+    printf("Usage: %s [options]\n"
+           "  --disc PATH           the game's disc image: .cue, .iso or .chd\n"
+           "  --game PATH           the game's description, game.toml\n"
+           "  --bios PATH           a BIOS image of your own console\n"
+           "  --memcard-dir FOLDER  where memory cards and save states are kept\n"
+           "  --renderer NAME       opengl or software\n"
+           "  --window-title TEXT\n"
+           "  --from-launcher       Escape, or Back and Start, held: the program ends\n"
+           "  --headless            without window and sound\n"
+           "  --help                this list\n"
+           "Without --disc the program plays the disc that settings.toml, game.toml or disc.cfg name.\n",
+           program);
+}
+
 void read_command_line(int argc, char** argv, StartupOptions& options, NetplayConfig& netplay) {
     for (int index = 1; index < argc; index++) {
         const char* word = argv[index];
         if (read_switch(word, netplay)) continue;
         if (index + 1 < argc && read_option(argc, argv, index, options, netplay)) continue;
-        if (*word != '-') read_positional(word, options);
+        if (*word != '-')
+            read_positional(word, options);
+        else
+            fprintf(stderr, "vantrel: %s is no option, or lacks its value; --help lists them\n", word);
     }
     headless_mode |= env_flag("PSX_HEADLESS", 0);
 }

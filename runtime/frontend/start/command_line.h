@@ -1,4 +1,4 @@
-// The program's options. Nothing here fails: words that mean nothing are passed over.
+// The program's options. Nothing here fails: words that mean nothing are named and passed over.
 #pragma once
 
 #include "base/types.h"
@@ -17,6 +17,9 @@ struct StartupOptions {
 };
 
 extern u8 from_launcher; // offers the way back to the launcher
+
+bool asks_for_help(int argc, char** argv);
+void print_help(const char* program);
 
 // Also sets headless_mode and from_launcher.
 void read_command_line(int argc, char** argv, StartupOptions& options, NetplayConfig& netplay);

@@ -17,6 +17,11 @@ static int (*const steps[])(Startup& startup) = {
 };
 
 int main(int argc, char** argv) {
+    if (show_message_of_parent(argc, argv)) return 0;
+    if (asks_for_help(argc, argv)) {
+        print_help(argv[0]);
+        return 0;
+    }
     static char buffers[2][8192];
     setvbuf(stdout, buffers[0], _IOLBF, sizeof buffers[0]);
     setvbuf(stderr, buffers[1], _IOLBF, sizeof buffers[1]);

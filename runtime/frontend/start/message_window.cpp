@@ -1,12 +1,53 @@
+// Each window belongs to a process of its own, made of this same program: SDL's toolkits start further ones
+// that nobody else could end. It ends with the game, however that ends.
 #include "frontend/start/message_window.h"
 
 #include "base/host_services.h"
+#include "reports/fatal_stop.h"
 
 #include <SDL3/SDL_messagebox.h>
 
+#include <csignal>
+#include <cstring>
+
+#include <spawn.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static const char* const OPTION = "--show-message"; // followed by title, text and "warning" or "information"
+
+static void show(const char* title, const char* text, bool is_warning) {
+    SDL_ShowSimpleMessageBox(is_warning ? SDL_MESSAGEBOX_WARNING : SDL_MESSAGEBOX_INFORMATION, title, text,
+                             nullptr);
+}
+
+bool show_message_of_parent(int argc, char** argv) {
+    if (argc != 5 || strcmp(argv[1], OPTION) != 0) return false;
+    signal(SIGTERM, [](int) { kill(0, SIGKILL); }); // the whole group
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+    show(argv[2], argv[3], !strcmp(argv[4], "warning"));
+    return true;
+}
+
+static pid_t start_process(const char* title, const char* text, const char* kind) {
+    const char* const words[] = {"message", OPTION, title, text, kind, nullptr};
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
+    pid_t process = 0;
+    const int failure = posix_spawn(&process, "/proc/self/exe", nullptr, &attributes, (char**)words, environ);
+    posix_spawnattr_destroy(&attributes);
+    return failure ? 0 : process;
+}
+
 void show_messages_in_windows() {
     message_window = [](const char* title, const char* text, int is_warning) {
-        SDL_ShowSimpleMessageBox(is_warning ? SDL_MESSAGEBOX_WARNING : SDL_MESSAGEBOX_INFORMATION, title,
-                                 text, nullptr);
+        const pid_t process = start_process(title, text, is_warning ? "warning" : "information");
+        if (!process) return show(title, text, is_warning);
+        while (waitpid(process, nullptr, WNOHANG) == 0) {
+            if (exit_requested) kill(-process, SIGKILL);
+            usleep(10000);
+        }
     };
 }

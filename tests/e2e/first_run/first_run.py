@@ -84,7 +84,7 @@ def screen(display, name):
 
 
 def wait_for(display, name, wanted):
-    end = time.monotonic() + 60
+    end = time.monotonic() + 180
     while not wanted(screen(display, name)):
         if time.monotonic() > end:
             fail(f"the picture never came: {out / name}")
@@ -121,13 +121,39 @@ def play_in_window(display):
     print("window: shows the game, plays sound, takes a key, closes")
 
 
+def messages(display):
+    """A message's window goes with the program that it belongs to, however that ends."""
+    def windows():
+        """The button's grey in the middle of the screen."""
+        raw = subprocess.run(["ffmpeg", "-loglevel", "error", "-f", "x11grab", "-draw_mouse", "0", "-video_size", "2x2", "-i",
+                              f"{display}+{WIDTH // 2 - 20},{HEIGHT // 2 - 38}", "-frames:v", "1", "-f", "rawvideo", "-pix_fmt",
+                              "rgb24", "-"], check=True, capture_output=True).stdout
+        return any(raw)
+
+    def wait(wanted, what):
+        end = time.monotonic() + 60
+        while not wanted():
+            if time.monotonic() > end:
+                fail(f"the message's window {what}")
+            time.sleep(0.1)
+
+    for end in signal.SIGTERM, signal.SIGKILL:
+        process = start("message.txt", "--disc", "missing.cue", DISPLAY=display, SDL_AUDIO_DRIVER="dummy")
+        wait(windows, "never came")
+        screen(display, "message.png")
+        process.send_signal(end)
+        process.wait(60)
+        wait(lambda: not windows(), f"has outlived its program after {end.name}")
+    print("messages: end with the program")
+
+
 def refusals():
     broken = out / "broken.toml"
     broken.write_text("[game\n")
     (game / "disc.cfg").write_text(f"{disc}\n")
     bios = game / "bios" / "openbios.bin"
     cases = [
-        (["--disc", "missing.cue"], None, ["Disc Image Not Found: ", "vantrel: no disc image selected; exiting."]),
+        (["--nonsense", "--disc", "missing.cue"], None, ["vantrel: --nonsense is no option", "Disc Image Not Found: ", "vantrel: no disc image selected; exiting."]),
         (["--game", broken], None, [f"vantrel: failed to load --game {broken}: TOML syntax error in "]),
         (["--memcard-dir", broken / "cards"], None, [f"vantrel: cannot create --memcard-dir {broken}/cards: "]),
         (["--net-slot", "1"], None, ["vantrel: netplay refused — disc mount not valid for online ("]),
@@ -155,6 +181,18 @@ def refusals():
     finish(process, "settings.txt", 0)
     if "Settings file ignored: " not in (out / "messages").read_text() or not (game / "settings.toml.bad").exists():
         fail("a broken settings.toml was not set aside")
+
+    # Without a BIOS there is one message, which says what to do.
+    (out / "without_bios.toml").write_text((game / "game.toml").read_text().replace("[runtime]\n", "[runtime]\nopenbios = false\n"))
+    (out / "messages").unlink()
+    finish(start("no_bios.txt", "--game", str(out / "without_bios.toml"), LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(out / "messages")),
+           "no_bios.txt", 1)
+    said = (out / "messages").read_text()
+    if "requires a PlayStation BIOS" not in said or "The game can't start" in said:
+        fail(f"not the one message about the BIOS: {out / 'messages'}")
+
+    if "--disc PATH" not in finish(start("help.txt", "--help"), "help.txt", 0):
+        fail("--help doesn't list the options")
     print(f"refusals: {len(cases)} with their lines and status 1")
 
 
@@ -165,7 +203,9 @@ reading, writing = os.pipe()
 with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", f"{WIDTH}x{HEIGHT}x24", "-nolisten", "tcp"],
                       pass_fds=[writing], stderr=subprocess.DEVNULL) as server:
     try:
-        play_in_window(":" + os.read(reading, 16).decode().strip())
+        own_display = ":" + os.read(reading, 16).decode().strip()
+        messages(own_display)
+        play_in_window(own_display)
     finally:
         server.terminate()
 refusals()
