@@ -15,3 +15,4 @@ enum : u32 {
 // The whole file, its header included; empty when there is none. A file called `name` is preferred to the one
 // that SYSTEM.CNF names; `name` becomes what it is called on the disc.
 std::vector<u8> read_boot_executable(const std::filesystem::path& disc, std::string& name);
+bool boot_executable_is_cut(const std::filesystem::path& disc); // the image ends before it does

@@ -2,6 +2,7 @@
 #include "base/host_services.h"
 #include "frontend/start/disc_gate.h"
 #include "frontend/start/startup.h"
+#include "support/small_disc.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
@@ -73,6 +74,31 @@ TEST_F(DiscGate, SourcesInTheirOrder) {
     bios_alone.program = program.c_str();
     EXPECT_EQ(choose_disc(bios_alone), GO_ON);
     EXPECT_TRUE(bios_alone.disc.empty());
+}
+
+TEST_F(DiscGate, FirstWordsAreThePlayers) {
+    static std::string said;
+    headless_mode = 0;
+    message_window = [](const char*, const char* text, int) { said = text; };
+    startup.game.id = "SLUS-12345";
+    const struct {
+        std::string content;
+        const char* words;
+    } cases[] = {
+        {"PK\3\4" + std::string(20 * 2048, 'x'), "This is a ZIP archive, not a disc image."},
+        {std::string(20 * 2048, 'x'), "This file holds no game disc"},
+        {small_disc_data("SLUS_123.45", 24, 5 * 2048), "This disc image was copied only in part"},
+        {small_disc_data("SLUS_999.99", 24, 4 * 2048), "This is another game's disc."},
+        {small_disc_data("SLUS_123.45", 24, 4 * 2048), ""},
+    };
+    for (const auto& [content, words] : cases) {
+        said.clear();
+        startup.options.disc_path = folder.write("disc.iso", content);
+        EXPECT_EQ(chosen(), "disc.iso");
+        EXPECT_EQ(said.substr(0, strlen(words)), words);
+        EXPECT_EQ(said.empty(), !*words);
+    }
+    message_window = nullptr;
 }
 
 TEST(DiscIdentityOfGame, SerialsAndFingerprintsByName) {

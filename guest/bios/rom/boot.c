@@ -75,17 +75,19 @@ static void take_line(const char* line) {
             *numbers[i].value = strtoul(value, 0, 16);
 }
 
-static void read_settings(void) {
+/* 0 when the disc has no such file: then it starts PSX.EXE, if that is there. */
+static int read_settings(void) {
     static char text[0x800 + 1];
     strcpy(settings.program, "cdrom:\\PSX.EXE;1");
     int fd = open("cdrom:\\SYSTEM.CNF;1", OPEN_READ);
-    if (fd < 0) return;
+    if (fd < 0) return 0;
     int bytes = read(fd, text, sizeof text - 1);
     close(fd);
     text[bytes > 0 ? bytes : 0] = 0;
     for (const char* line = text; *line; line += strcspn(line, "\r\n"), line += strspn(line, "\r\n"))
         take_line(line);
     if (!settings.threads) settings.threads = 1; /* the program itself */
+    return 1;
 }
 
 /* ---- Start ---- */
@@ -112,11 +114,12 @@ void boot(void) {
     write_status(STATUS); /* from here on exceptions go to RAM */
     run_shell(0);
     for (;;) {
+        const char* text = "INSERT A GAME DISC";
         if (cd_reset()) {
-            read_settings();
+            text = read_settings() ? "DISC CAN NOT BE READ" : "NO GAME ON THIS DISC";
             start_program();
         }
-        run_shell("INSERT A GAME DISC");
+        run_shell(text);
     }
 }
 

@@ -4,11 +4,13 @@
 #include "base/host_services.h"
 #include "base/letter_case.h"
 #include "config/game_config.h"
+#include "disc/boot_executable.h"
 #include "disc/disc_identity.h"
 #include "disc/disc_selection.h"
 #include "frontend/start/startup.h"
 
 #include <algorithm>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -53,6 +55,31 @@ static fs::path resolve_disc_setting(const fs::path& disc, const fs::path& base)
     return disc.empty() ? fs::path() : disc_resolve_image_path(resolve_against_dir(base, disc)).mount_path;
 }
 
+// What the player may have chosen instead of a disc image.
+static const char* archive_name(const fs::path& path) {
+    static const struct {
+        std::string_view start;
+        const char* name;
+    } archives[] = {
+        {"PK\3\4", "a ZIP"}, {"7z\xBC\xAF\x27\x1C", "a 7z"}, {"Rar!", "a RAR"}, {"\x1F\x8B", "a GZ"}};
+    char start[8] = "";
+    std::ifstream(path, std::ios::binary).read(start, sizeof start);
+    for (const auto& archive : archives)
+        if (std::string_view(start, sizeof start).starts_with(archive.start)) return archive.name;
+    return nullptr;
+}
+
+// For players; the reason for those who know discs follows it.
+static std::string explain_disc(const DiscInspection& disc, const fs::path& path) {
+    if (const char* archive = archive_name(path))
+        return std::string("This is ") + archive +
+               " archive, not a disc image. Unpack it, and choose the .cue, .iso or .chd file that was in it.";
+    if (!disc.cd001_found) return "This file holds no game disc, or only a part of one.";
+    if (boot_executable_is_cut(path))
+        return "This disc image was copied only in part: it ends before the game's program does. Copy it again.";
+    return "This is another game's disc.";
+}
+
 // A disc that can't be opened is refused; one that looks wrong only draws a warning.
 static bool check_disc_image(const GameConfig& game, const fs::path& path) {
     const std::string expected = expected_disc_serial(game, path);
@@ -63,11 +90,13 @@ static bool check_disc_image(const GameConfig& game, const fs::path& path) {
         show_message("Disc Image Not Found", (message + "\n\nSelected path:\n" + path.string()).c_str());
         return false;
     }
-    if (disc.cd001_found && serial_fits) return true;
-    if (disc.cd001_found && message.empty())
+    const bool whole = !boot_executable_is_cut(path);
+    if (disc.cd001_found && serial_fits && whole) return true;
+    if (disc.cd001_found && !serial_fits && message.empty())
         message = "The disc header is readable, but it does not contain the expected game ID " +
                   ascii_upper(expected) + " in the early disc metadata.";
-    message += "\n\nThis may be the wrong game or a corrupt image. The runtime will try to run it anyway.";
+    message = explain_disc(disc, path) + (message.empty() ? "" : "\n\n" + message) +
+              "\n\nThis may be the wrong game or a corrupt image. The runtime will try to run it anyway.";
     show_message("Disc Image Warning", message.c_str());
     return true;
 }
