@@ -93,15 +93,27 @@ static void draw_bar() {
         }
 }
 
+// What stays for long leaves the corners free, where games show place, lap and time.
 static OsdElement arrange_text(i32 width, i32 scale) {
     const char* text = shown_text();
     if (strcmp(text, text_image.text) != 0) draw_text(text);
     const float margin = 8.0f * (float)scale, room = (float)width - 2 * margin;
     const float fit = std::min((float)scale, std::max(room, 1.0f) / (float)text_image.width);
-    return {text_image.pixels,
-            text_image.width,
-            TEXT_HEIGHT,
-            {margin, margin, fit * (float)text_image.width, fit * TEXT_HEIGHT}};
+    const float text_width = fit * (float)text_image.width;
+    const bool in_the_middle = text == hint || text == warning;
+    return {
+        text_image.pixels,
+        text_image.width,
+        TEXT_HEIGHT,
+        {in_the_middle ? ((float)width - text_width) / 2 : margin, margin, text_width, fit * TEXT_HEIGHT}};
+}
+
+// Menus are drawn for 640 x 480. They keep that shape, in the middle of wider outputs; `up` says how far a
+// menu has come up from the lower edge.
+static void place_menu(OsdElement& menu, i32 width, i32 height, float up) {
+    const float scale = std::min((float)width / 640, (float)height / 480);
+    const float w = scale * (float)menu.width, h = scale * (float)menu.height;
+    menu.place = {((float)width - w) / 2, (float)height - std::round(h * up), w, h};
 }
 
 static OsdElement arrange_bar(i32 width, i32 height, i32 scale) {
@@ -119,15 +131,13 @@ u32 osd_arrange(i32 width, i32 height, OsdElement* elements) {
     OsdElement menu;
     const float strip = osd_rewind_strip ? osd_rewind_strip(&menu.pixels, &menu.width, &menu.height) : 0;
     if (strip > 0) {
-        const i32 rows = height * menu.height >= 3840 ? height * menu.height / 480 : menu.height;
-        const float top = (float)height - std::round((float)rows * strip);
-        menu.place = {0, top, (float)width, (float)rows};
+        place_menu(menu, width, height, strip);
         elements[count++] = menu;
     }
     const bool covered =
         osd_savestate_menu && osd_savestate_menu(&menu.pixels, &menu.width, &menu.height) > 0;
     if (covered) {
-        menu.place = {0, 0, (float)width, (float)height};
+        place_menu(menu, width, height, 1);
         elements[count++] = menu;
     }
     // What a menu has to say stands over it; lasting lines wait until it has gone.

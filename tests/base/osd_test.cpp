@@ -132,6 +132,11 @@ TEST_F(Osd, MenusCoverTheLastingLineOnly) {
     EXPECT_EQ(elements[0].place.height, 352);
     EXPECT_EQ(elements[1].place.height, 960);
     EXPECT_EQ(elements[2].place.y, 16) << "the message";
+    osd_arrange(3440, 1440, elements);
+    for (u32 menu : {0, 1}) {
+        EXPECT_EQ(elements[menu].place.x, 760) << "4:3, in the middle of a wide screen";
+        EXPECT_EQ(elements[menu].place.width, 1920);
+    }
     now += 3000;
     osd_set_status("60 FPS");
     EXPECT_EQ(osd_arrange(1280, 960, elements), 2u);

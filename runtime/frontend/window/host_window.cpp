@@ -17,6 +17,7 @@
 #include "frontend/window/picture_file.h"
 #include "frontend/window/presentation.h"
 #include "frontend/window/window_icon.h"
+#include "frontend/window/window_title.h"
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
 #include "gpu/opengl/presentation.h"
@@ -204,12 +205,8 @@ static bool open_window(const Startup& startup) {
 // Picture and title bar say it as long as it holds: the player must not quit believing that the
 // game is saved.
 static void show_notice_and_free(void* text) {
-    static std::string title;
     osd_set_warning((const char*)text);
-    if (sdl_window) {
-        if (title.empty()) title = SDL_GetWindowTitle(sdl_window);
-        SDL_SetWindowTitle(sdl_window, text ? (const char*)text : title.c_str());
-    }
+    title_set_warning((const char*)text);
     free(text);
 }
 
