@@ -2,6 +2,8 @@
 #include "pages/setting_table.h"
 
 #include "app/devices.h"
+#include "play/game_process.h"
+#include "play/keyboard_keys.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -22,6 +24,21 @@ static std::string TellHeights(const GameInfo&, SettingsStore& store) {
 static void DrawControllers(dash::Rows& rows, const SettingRow& row, const GameInfo&, SettingsStore&) {
     const std::string names = fmt::format("{}", fmt::join(FindDevices().controllers, ", "));
     rows.Info(row.label, names.empty() ? "None" : names);
+}
+
+// Read again every second: a player may have the file open beside the launcher.
+static void DrawKeys(dash::Rows& rows, const SettingRow& row, const GameInfo& game, SettingsStore& store) {
+    static std::vector<KeyGroup> groups;
+    static std::string folder;
+    static double next_look = 0;
+    if (ImGui::GetTime() >= next_look) {
+        folder = GameStart(game, false).folder;
+        groups = KeyboardKeys(folder, KeyboardPlayer(store, FindDevices()));
+        next_look = ImGui::GetTime() + 1;
+    }
+    rows.Header(row.label);
+    for (const KeyGroup& group : groups) rows.Info(group.label, group.keys);
+    rows.Note("Other keys: change keybinds.ini, which the game's first start writes into " + folder, true);
 }
 
 static void DrawModOptions(dash::Rows& rows, const SettingRow& row, const GameInfo& game, SettingsStore&) {
@@ -57,6 +74,9 @@ const std::vector<SettingRow>& PlayStationSettings() {
          "stretch", "off"},
         {"Display", Toggle, "Frame rate counter",
          "Shows the frame rate in the top left corner while you play.", "fps_counter", "off"},
+        {"Display", Toggle, "Rewind",
+         "F8 shows the last seconds while you play, to go on from any of them. Takes about 200 MB of memory.",
+         "rewind", "off"},
         {"Graphics", Choice, "Upscaler",
          "Draws the game smaller and scales it up to the resolution sharply. Off draws at the resolution chosen under Display.",
          "upscaler", "off", "off=Off,fsr=Edge upscaler,nis=Sharp upscaler"},
@@ -93,6 +113,7 @@ const std::vector<SettingRow>& PlayStationSettings() {
         {"Controller", Percent, "Stick deadzone",
          "How far a stick moves before the game notices. Raise it if a worn stick drifts.", "deadzone", "10",
          "", 0, 50, 1},
+        {.section = "Controller", .kind = Drawn, .label = "KEYBOARD", .draw = DrawKeys},
         {"Audio", Percent, "Volume", "The game's overall volume.", "volume", "100"},
         {"Audio", Choice, "Sound delay",
          "How much sound is buffered ahead. Low lines sound up best with the picture; Safe rides out stutters on slow or busy PCs without crackling.",

@@ -90,6 +90,7 @@ static void SetPicture(IniDoc& file, const Values& from, const GameInfo& game,
     set("stretch", from.Flag("stretch", false));
     set("fmv_fill", Values::Word(wide && from.store.GetBool("fmv_fill", true)));
     set("fps_counter", from.Flag("fps_counter", false));
+    set("rewind", from.Flag("rewind", false));
 }
 
 static void SetGraphics(IniDoc& file, const Values& from) {
@@ -126,12 +127,21 @@ static std::string SecondPlayersDevice(const std::string& choice, bool first_has
     return first_has_pad && pads > 0 ? "keyboard" : "none";
 }
 
+static bool FirstHasPad(SettingsStore& store) { return store.Get("p1_input", "auto") != "keyboard"; }
+
+static std::string SecondPlayersDevice(SettingsStore& store, const ConnectedDevices& devices) {
+    return SecondPlayersDevice(store.Get("p2_input", "auto"), FirstHasPad(store), devices.controllers.size());
+}
+
+// The first player's keys play too while the own controller isn't there.
+int KeyboardPlayer(SettingsStore& store, const ConnectedDevices& devices) {
+    const bool has_pad = FirstHasPad(store) && !devices.controllers.empty();
+    return has_pad && SecondPlayersDevice(store, devices) == "keyboard" ? 2 : 1;
+}
+
 static void SetPlayers(IniDoc& file, const Values& from, const ConnectedDevices& devices) {
-    const bool pad = from.store.Get("p1_input", "auto") != "keyboard";
-    const std::string second =
-        SecondPlayersDevice(from.store.Get("p2_input", "auto"), pad, devices.controllers.size());
-    file.Set("controller", "p1_device", pad ? "\"gamepad\"" : "\"keyboard\"");
-    file.Set("controller", "p2_device", QuoteTomlString(second));
+    file.Set("controller", "p1_device", FirstHasPad(from.store) ? "\"gamepad\"" : "\"keyboard\"");
+    file.Set("controller", "p2_device", QuoteTomlString(SecondPlayersDevice(from.store, devices)));
     file.Set("controller", "deadzone", std::to_string(from.Number("deadzone", 10, 0, 50) * 32767 / 100));
 }
 

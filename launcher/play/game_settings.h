@@ -19,6 +19,7 @@ std::string OptionKey(const GameOption& option); // of a mod's option in the gam
 std::string OptionValue(const GameOption& option, SettingsStore& store); // one that the mod knows
 bool WidescreenOn(const GameInfo& game, SettingsStore& store);
 
+int KeyboardPlayer(SettingsStore& store, const ConnectedDevices& devices); // 1 or 2: whose keys play
 int OutputHeight(SettingsStore& store, const ConnectedDevices& devices);   // of the picture, in lines
 int InternalHeight(SettingsStore& store, const ConnectedDevices& devices); // drawn, before it is scaled up
 

@@ -66,15 +66,16 @@ struct GameSettings : testing::Test {
 
 TEST_F(GameSettings, FirstStart) {
     ASSERT_TRUE(Write());
-    EXPECT_EQ(folder.read("settings.toml"),
-              "[video]\nfullscreen = 1\nwindow_width = 1920\ninternal_resolution = 1080\nmonitor = 0\n"
-              "vsync = \"on\"\nstretch = false\nfmv_fill = true\nfps_counter = false\nupscaler = \"off\"\n"
-              "upscaler_sharpness = 50\nantialiasing = true\nfxaa = true\ntexture_filtering = \"nearest\"\n"
-              "geometry_correction = true\nperspective_texturing = true\nsharpen = 0\nbrightness = 100\n"
-              "crt_filter = \"raw\"\nscanlines = false\nscanline_strength = 0.00\n\n"
-              "[audio]\nvolume = 100\nlatency_ms = 120\nspu_hq = false\n\n"
-              "[controller]\np1_device = \"gamepad\"\np2_device = \"none\"\ndeadzone = 3276\n\n"
-              "[launcher]\nskip_launcher = true\n");
+    EXPECT_EQ(
+        folder.read("settings.toml"),
+        "[video]\nfullscreen = 1\nwindow_width = 1920\ninternal_resolution = 1080\nmonitor = 0\n"
+        "vsync = \"on\"\nstretch = false\nfmv_fill = true\nfps_counter = false\nrewind = false\nupscaler = \"off\"\n"
+        "upscaler_sharpness = 50\nantialiasing = true\nfxaa = true\ntexture_filtering = \"nearest\"\n"
+        "geometry_correction = true\nperspective_texturing = true\nsharpen = 0\nbrightness = 100\n"
+        "crt_filter = \"raw\"\nscanlines = false\nscanline_strength = 0.00\n\n"
+        "[audio]\nvolume = 100\nlatency_ms = 120\nspu_hq = false\n\n"
+        "[controller]\np1_device = \"gamepad\"\np2_device = \"none\"\ndeadzone = 3276\n\n"
+        "[launcher]\nskip_launcher = true\n");
     const toml::value mods = read_toml_file(folder.path / "mods/state.toml");
     const auto& features = mods.at("feature").as_array();
     ASSERT_EQ(features.size(), 3u);

@@ -16,13 +16,16 @@ TITLE = ["100 shot picture.png", "102 quit"]
 RACE = ["100 1 cross", "104 1", "200 shot picture.png", "202 quit"]
 TONE = ["100 1 select r1", "104 1", "340 quit"]
 MOVIE = ["100 1 select circle", "104 1", "220 shot picture.png", "222 quit"]
+# Two pictures in a row, at speed: one of them is the first showing of what the game has drawn.
+DRIVE = ["100 1 cross", "104 1", "300 1 cross", "560 shot picture.png", "561 shot next.png", "563 quit"]
+BACK = ["100 1 cross", "104 1", "400 rewind 8", "410 shot picture.png", "412 quit"]
 INPUT = ["100 1 select l1", "104 1", "140 hands", "260 shot picture.png", "262 quit"]
 # Two gamepads: a stick that is moved a little, a trigger that makes the first one rumble, a button on each.
 HANDS = "0 pads 2\n0 axis 0 0 14000\n0 axis 0 5 32767\n0 button 0 0 1\n0 button 1 1 1\n"
 LOOK = {  # where else than at the title's picture a row shows
     "window_mode": (TITLE, "notes"), "monitor": (TITLE, "notes"), "vsync": (TITLE, "notes"),
     "stretch": (RACE, "picture.png"), "texture_filtering": (RACE, "picture.png"), "geometry_correction": (RACE, "picture.png"),
-    "mod.widescreen": (RACE, "picture.png"), "mod.frame-rate.rate": (RACE, "picture.png"), "fmv_fill": (MOVIE, "picture.png"),
+    "mod.widescreen": (RACE, "picture.png"), "mod.frame-rate.rate": (DRIVE, "picture.png next.png"), "fmv_fill": (MOVIE, "picture.png"), "rewind": (BACK, "picture.png"),
     "p1_input": (INPUT, "picture.png"), "p2_input": (INPUT, "picture.png"), "deadzone": (INPUT, "picture.png"),
     "vibration": (INPUT, "notes"), "volume": (TONE, "sound.raw"), "spu_hq": (TONE, "sound.raw"),
     # How long sound waits depends on the machine's load, too; the longer view changes code that only the disc's own game has.
@@ -60,7 +63,7 @@ def play(folder, script, desktops):
 
 
 def seen(folder, what):
-    data = (folder / what).read_bytes()
+    data = b"".join((folder / name).read_bytes() for name in what.split())
     if what == "notes":
         return set(data.splitlines())
     if what != "sound.raw":
