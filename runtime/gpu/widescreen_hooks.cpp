@@ -22,7 +22,10 @@ i32 hud_copy_pass = -1;
 int gpu_set_hud_shift_all(int on) { return settings.hud_shift_all = on != 0; }
 int gpu_set_hud_keep_tagged(int on) { return settings.hud_keep_tagged = on != 0; }
 int gpu_set_nw_first_packets(int on) { return settings.nw_first_packets = on != 0; }
-void gpu_set_nw_skip_textured(int on, int) { settings.nw_skip_textured_polygons = on != 0; }
+void gpu_set_nw_skip_textured(int on, int percent) {
+    settings.nw_skip_textured_polygons = on != 0;
+    settings.nw_edge_percent = percent;
+}
 
 void gpu_set_hud_source_range(u32 lo, u32 hi) {
     settings.hud_source_lo = lo & 0x1FFFFFFF;
@@ -120,6 +123,11 @@ int nw_primitive_selected() {
     const bool shaded_polygon_seen = gpu_bookkeeping.scene.shaded_polygon_frame == (u32)frame_number;
     if (shaded_polygon_seen) return 0;
     return settings.nw_first_packets || nw_packet_tagged();
+}
+
+float nw_edge_factor(i32 wide_width, i32 base_width) {
+    return settings.nw_edge_percent > 0 ? (float)settings.nw_edge_percent / 100
+                                        : (float)wide_width / (float)base_width;
 }
 
 int gpu_in_gameplay_state() {

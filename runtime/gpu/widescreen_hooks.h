@@ -11,8 +11,9 @@ struct WidescreenHookSettings {
     u32 hud_source_lo, hud_source_hi; // packets from these guest addresses are HUD; empty unless hi > lo
     i32 hud_keep_tagged;              // HUD packets with a sprite tag move too
     i32 nw_first_packets;             // what comes before a frame's first shaded polygon is stretched
-    i32 nw_skip_textured_polygons;
-    u32 gameplay_state_addr; // 0 = none
+    i32 nw_skip_textured_polygons;    // of these only what lies beyond the old edges is stretched,
+    i32 nw_edge_percent;              // by this; 0 = as far as the margins reach
+    u32 gameplay_state_addr;          // 0 = none
     u32 gameplay_state_values[16];
     i32 gameplay_state_count;
 };
@@ -22,7 +23,7 @@ int gpu_set_hud_shift_all(int on);
 int gpu_set_hud_keep_tagged(int on);
 void gpu_set_hud_source_range(u32 lo, u32 hi);
 int gpu_set_nw_first_packets(int on);
-void gpu_set_nw_skip_textured(int on, int value);
+void gpu_set_nw_skip_textured(int on, int percent);
 void gpu_set_gameplay_state(u32 addr, const u32* values, int count);
 
 // Sprites whose packets the game's hooks have tagged with an anchor column, by guest address.
@@ -38,7 +39,8 @@ void gpu_tag_sprite(u32 packet, i32 anchor);
 // About the packet being executed.
 u32 gpu_packet_address(); // where it lies in guest RAM
 int nw_packet_tagged();
-int nw_primitive_selected(); // 0 no, 1 stretch, 2 textured polygon let through
+int nw_primitive_selected(); // 0 no, 1 stretch it, 2 stretch what lies beyond the picture's old edges
+float nw_edge_factor(i32 wide_width, i32 base_width); // of a selection of 2
 int gpu_in_gameplay_state();
 void gpu_gameplay_state_report(int* in_state, int* left_age, int* right_age);
 int gpu_packet_shift(int* out);

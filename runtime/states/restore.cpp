@@ -49,7 +49,8 @@ u32 savestate_restore(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu) {
     const CpuContext running = *cpu;
     savestate_write(backup, running, bios_id, entry, false);
     if (savestate_apply(blob, bios_id, entry, cpu)) return pc;
-    if (!savestate_apply(backup, bios_id, entry, cpu)) psx_fatal_halt("savestate: the running game is lost");
+    if (!savestate_apply(backup, bios_id, entry, cpu, true))
+        psx_fatal_halt("savestate: the running game is lost");
     *cpu = running;
     schedule_next_event();
     return 0;

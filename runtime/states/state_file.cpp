@@ -423,7 +423,7 @@ u32 savestate_pc(StateView blob) {
     return cpu.resume_pc;
 }
 
-static bool apply_checked(StateView blob, CpuContext* cpu) {
+static bool apply_checked(StateView blob, CpuContext* cpu, bool put_back) {
     const auto start = steady_clock::now();
     const std::vector<Decoded> decoded = decode(blob);
     if (decoded.empty()) return false;
@@ -432,6 +432,7 @@ static bool apply_checked(StateView blob, CpuContext* cpu) {
     if (!apply_sections(decoded, cpu, times)) return false;
     reset_code_guards_after_restore();
     gl_reset_blending();
+    if (put_back) return true;
     double other = 0;
     for (u32 id = 0; id < std::size(times); id++) other += id == 2 || id == 8 || id == 10 ? 0 : times[id];
     printf(
@@ -441,14 +442,14 @@ static bool apply_checked(StateView blob, CpuContext* cpu) {
     return true;
 }
 
-bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu) {
+bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu, bool put_back) {
     if (const std::string reasons = savestate_check_header(blob, bios_id, entry); !reasons.empty()) {
         printf("boot_state: reject — %s\n", reasons.c_str());
         return false;
     }
     const u32 reserved = enhancement_memory_len2;
     if (!enhancement_layout_word()) enhancement_memory_len2 = enhancement_length_in(saved_enhancement(blob));
-    if (apply_checked(blob, cpu)) return true;
+    if (apply_checked(blob, cpu, put_back)) return true;
     enhancement_memory_len2 = reserved;
     return false;
 }

@@ -31,7 +31,7 @@ std::string savestate_check_header(StateView blob, u32 bios_id, u32 entry);
 u32 savestate_pc(StateView blob); // where the guest would go on, of a block with a good header; 0 = nowhere
 // False and nothing changed for a broken block. A device can still refuse what looked right; the machine is
 // half restored then, so callers go through savestate_restore.
-bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu);
+bool savestate_apply(StateView blob, u32 bios_id, u32 entry, CpuContext* cpu, bool put_back = false);
 
 // The one way back into an earlier state: answers the pc at which the guest goes on, or 0 with the machine as
 // it was. The caller ends with a reset and resume_after_state_restore, a long jump: nobody on the way may

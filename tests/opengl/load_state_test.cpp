@@ -31,20 +31,20 @@ struct LoadedState : OpenGl {
 
 TEST_F(LoadedState, IsDrawnOnAndShownAtOnce) {
     paint(RED);
-    EXPECT_EQ(shown(), 0xF80000u);
+    EXPECT_EQ(shown(), 0xFF0000u);
     paint(GREEN); // only on the graphics card when the state is taken
     const StateBytes green = saved();
     paint(BLUE);
-    EXPECT_EQ(shown(), 0x0000F8u);
+    EXPECT_EQ(shown(), 0x0000FFu);
     paint(RED); // not yet drawn when the state comes
 
     ASSERT_TRUE(savestate_apply(green, 1, 2, &bare_cpu));
-    EXPECT_EQ(shown(), 0x00F800u);
+    EXPECT_EQ(shown(), 0x00FF00u);
     std::vector<u32> fine(640 * 480);
     active_backend->read_scaled_rgba(fine.data(), 640 * 4, 0, 0, 320, 240);
     EXPECT_EQ(fine[640 * 100 + 100], 0xFF00FF00u);
     gp0({0x68000000 | RED, at(160, 120)}); // half-way through a frame, play goes on on top of it
-    EXPECT_EQ(shown(), 0xF80000u);
+    EXPECT_EQ(shown(), 0xFF0000u);
 }
 
 TEST_F(LoadedState, OfAMovieIsReadByTheProcessorsRenderer) {
@@ -55,7 +55,7 @@ TEST_F(LoadedState, OfAMovieIsReadByTheProcessorsRenderer) {
     const StateBytes movie = saved();
     ASSERT_TRUE(savestate_apply(game, 1, 2, &bare_cpu));
     EXPECT_FALSE(gl_sw_authority_24bit);
-    EXPECT_EQ(shown(), 0x00F800u);
+    EXPECT_EQ(shown(), 0x00FF00u);
     ASSERT_TRUE(savestate_apply(movie, 1, 2, &bare_cpu));
     EXPECT_TRUE(gl_sw_authority_24bit);
     EXPECT_EQ(gpu_vram[100], 0x001F);

@@ -90,10 +90,10 @@ TEST_F(Presentation, FitsThePictureIntoTheWindow) {
         SCOPED_TRACE(testing::Message() << shape.width << "x" << shape.height << ", fit43 " << shape.fit43);
         ASSERT_EQ(window.width, shape.width);
         const int row = shape.height / 2, column = shape.width / 2;
-        EXPECT_EQ(window.pixel(shape.left, row), 0xF80000u);
-        EXPECT_EQ(window.pixel(shape.right - 1, row), 0xF80000u);
-        EXPECT_EQ(window.pixel(column, shape.top), 0xF80000u);
-        EXPECT_EQ(window.pixel(column, shape.bottom - 1), 0xF80000u);
+        EXPECT_EQ(window.pixel(shape.left, row), 0xFF0000u);
+        EXPECT_EQ(window.pixel(shape.right - 1, row), 0xFF0000u);
+        EXPECT_EQ(window.pixel(column, shape.top), 0xFF0000u);
+        EXPECT_EQ(window.pixel(column, shape.bottom - 1), 0xFF0000u);
         if (shape.left) {
             EXPECT_EQ(window.pixel(shape.left - 1, row), 0u);
         }
@@ -124,6 +124,37 @@ TEST_F(Presentation, ShowsAStillPictureOnceAndStillTakesScreenshots) {
     while (screenshot_completed_count() == completed) SDL_Delay(1); // it is written beside the game
     EXPECT_EQ(screenshot_last_result(), 1u);
     EXPECT_TRUE(std::filesystem::exists(path));
+}
+
+// The display may start anywhere: what runs over VRAM's edges goes on at the opposite ones.
+TEST_F(Presentation, ADisplayOverTheEdgesOfVramGoesRound) {
+    open(320, 240, 2);
+    for (u32 i = 0; i < VRAM_WIDTH * VRAM_HEIGHT; i++)
+        gpu_vram[i] = (u16)(i / 16 % 64 * 31 + i / 16384 * 997) & 0x7FFF;
+    gl_reload_vram();
+    const int starts[][2] = {{0, 0}, {900, 100}, {100, 400}, {1000, 300}, {1023, 511}};
+    for (const auto& [x, y] : starts) {
+        gl_present_display(x, y, 320, 240, 0, 0);
+        int wrong = 0;
+        for (int row = 0; row < 240; row++)
+            for (int column = 0; column < 320; column++) {
+                const u32 word = gpu_vram[(y + row) % VRAM_HEIGHT * VRAM_WIDTH + (x + column) % VRAM_WIDTH];
+                u32 wanted = (word & 31) << 19 | (word & 0x3E0) << 6 | (word & 0x7C00) >> 7;
+                wanted |= wanted >> 5 & 0x070707; // full white for the console's white
+                wrong += window.pixel(column, row) != wanted;
+            }
+        EXPECT_EQ(wrong, 0) << x << " " << y;
+    }
+}
+
+// Otherwise only a timer would keep the beat between them.
+TEST_F(Presentation, EachFrameIsShownWhileTheDisplayPacesThem) {
+    open(640, 480);
+    show();
+    gl_present_settings.paced_by_display = true;
+    const u64 before = gl_present_count;
+    for (int i = 0; i < 60; i++) show();
+    EXPECT_EQ(gl_present_count, before + 60);
 }
 
 TEST_F(Presentation, ColoursOfATelevisionAreTheSoftwareRenderersOwn) {
@@ -230,7 +261,7 @@ TEST_F(Presentation, BlendsFramesByTheClock) {
     open(320, 240);
     gl_configure_frame_blending(1, 0, 144, 0, 60);
     static std::vector<double> weights;
-    swapped = [] { weights.push_back((window.pixel(160, 120) >> 16) / 248.0); };
+    swapped = [] { weights.push_back((window.pixel(160, 120) >> 16) / 255.0); };
     for (const u32 colour : {0x000000u, 0xF8F8F8u}) {
         weights.clear();
         gp0({0x60000000 | colour, at(0, 0), at(320, 240)});

@@ -4,6 +4,7 @@
 #include "gpu/opengl/presentation.h"
 #include "gpu/opengl/wide_drawing.h"
 #include "gpu/opengl/wide_surfaces.h"
+#include "gpu/widescreen_hooks.h"
 #include "opengl/opengl_fixture.h"
 
 #include <cstdlib>
@@ -72,6 +73,50 @@ TEST_F(OpenGl, WidePicturesAreTheSoftwareRenderers) {
     // One blend over the other, small differences grow.
     EXPECT_LT(middle, 320 * ROWS / 33);
     EXPECT_LT(margins, 2 * MARGIN * ROWS / 33);
+}
+
+// A wall across the whole wide picture, from dark on the left to bright on the right.
+static std::vector<u32> wall(int percent) {
+    gpu_set_nw_skip_textured(percent > 0, percent);
+    select_surface();
+    gp0({0xA0000000, at(0, 256), at(64, 1)});
+    for (u32 i = 0; i < 64; i += 2) gpu_write_gp0((i / 2 + 1) * 0x00010001 & 0x001F001F);
+    const u32 texpage = 16 | 2 << 7;
+    gp0({0x2D808080, at(KEY - 96, 0), 0, at(KEY + 416, 0), texpage << 16 | 63, at(KEY - 96, 200), 0,
+         at(KEY + 416, 200), 63});
+    gpu_set_nw_skip_textured(0, 0);
+    return seen();
+}
+
+TEST_F(OpenGl, WhatLiesBeyondTheOldEdgesIsStretchedWithoutASeam) {
+    for (const bool opengl : {false, true}) {
+        if (opengl)
+            start();
+        else
+            select_renderer_backend(0), gpu_init();
+        const std::vector<u32> plain = wall(0), stretched = wall(200);
+        ASSERT_EQ(plain.size(), stretched.size());
+        for (int x = 0; x < WIDTH; x++) {
+            const int left = MARGIN, right = WIDTH - MARGIN;
+            const int from = x < left ? left - (left - x) / 2 : x >= right ? right + (x - right) / 2 : x;
+            const int is = (int)(stretched[(size_t)(100 * WIDTH + x)] >> 16 & 255),
+                      was = (int)(plain[(size_t)(100 * WIDTH + from)] >> 16 & 255);
+            EXPECT_NEAR(is, was, 9) << x << (opengl ? ", OpenGL" : ", software"); // one step of the wall
+        }
+    }
+}
+
+TEST_F(OpenGl, MaskedPixelsStayOnEveryWideSurface) {
+    start();
+    active_backend->set_wide_surface(WIDTH, MARGIN);
+    const auto draw = [](int key, u32 mask_rules, u32 colour) {
+        active_backend->select_wide_surface(key);
+        gp0({0xE3000000 | (u32)key, 0xE4000000 | (ROWS - 1) << 10 | (u32)(key + 319), 0xE6000000 | mask_rules,
+             0x60000000 | colour, at(key - 40, 0), at(30, 30)});
+    };
+    for (const int key : {0, +KEY}) draw(key, 1, 0x0000FF);
+    for (const int key : {+KEY, 0}) draw(key, 2, 0x00FF00);
+    for (const int key : {0, +KEY}) EXPECT_EQ(seen(key)[10 * WIDTH + 20] & 0x00FF00, 0u) << key;
 }
 
 TEST_F(OpenGl, WideSurfacesComeAndGoWithTheirKeys) {

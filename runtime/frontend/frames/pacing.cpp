@@ -12,6 +12,7 @@
 #include "frontend/window/opengl_window.h"
 #include "frontend/window/presentation.h"
 #include "gpu/opengl/blending.h"
+#include "gpu/opengl/present_settings.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>
@@ -130,6 +131,7 @@ void set_frame_unpaced(bool unpaced) {
 void apply_present_cadence() {
     present_mode =
         driver_vsync_usable() && !frame_unpaced ? video.vsync_setting * refreshes_per_guest_frame() : 0;
+    gl_present_settings.paced_by_display = present_mode != 0;
     if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
     // Pictures between the game's own take each refresh as it comes.
     const bool blends =

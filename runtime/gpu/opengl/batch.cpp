@@ -24,7 +24,7 @@ struct BatchKind {
     bool difference;
     bool two_passes; // holds one primitive
     i32 filter;
-    bool stretched;
+    i32 stretched;
     bool operator==(const BatchKind&) const = default;
 };
 static BatchKind kind;
@@ -75,7 +75,6 @@ static void draw_passes() {
     draw_pass(MASKED_TEXELS, blend, protect);
 }
 
-// Positions grow by `factor` about a column.
 static void draw_on(const GlSurface& surface, const GlRect& clip, const DrawProgram& program,
                     GlWideStretch stretch = {1, 0}) {
     if (!clip.w || !clip.h) return;
@@ -92,7 +91,7 @@ static void draw_on(const GlSurface& surface, const GlRect& clip, const DrawProg
 
 static bool reaches_margins() {
     const GlWideCentre centre = gl_wide_centre();
-    return kind.stretched || leftmost < (float)centre.x0 || rightmost > (float)centre.x1;
+    return kind.stretched == 1 || leftmost < (float)centre.x0 || rightmost > (float)centre.x1;
 }
 
 void gl_flush_batch() {
@@ -106,8 +105,8 @@ void gl_flush_batch() {
         draw_on(surface, surface.place(area.x0, area.y0, area.width(), area.height()), program);
     });
     if (gl_wide_target && reaches_margins())
-        draw_on(*gl_wide_target, gl_wide_clip(area.y0, area.height()), program,
-                kind.stretched ? gl_wide_stretch() : GlWideStretch{1, 0});
+        for (const GlWidePart& part : gl_wide_parts(kind.stretched, area.y0, area.height()))
+            draw_on(*gl_wide_target, part.clip, program, part.stretch);
     vertex_count = 0;
     gl_stats.batches++;
 }

@@ -22,7 +22,7 @@ struct GlPrimitive {
     i32 blending;     // 0 none, else mode + 1
     i32 filter;       // 0 nearest, 1 bilinear, 2 stable
     VramRect covered; // inside the drawing area
-    bool stretched;   // across the width of a wide surface
+    i32 stretched;    // on a wide surface: 0 no, 1 across its width, 2 beyond the picture's old edges
 };
 
 bool gl_create_batch();

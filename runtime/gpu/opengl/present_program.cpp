@@ -98,7 +98,9 @@ void main() {
     vec2 px = 1.0 / u_tex_size;
     if (u_sharp < 2 && u_fxaa != 0) colour.rgb = smooth_edges(colour.rgb, px);
     if (u_sharp < 2 && u_sharpen > 0.0) colour.rgb = sharpen(colour.rgb, px);
-    if (u_television != 0) colour.rgb = texture(u_colours, (colour.rgb * (255.0 / 8.0) + 0.5) / 32.0).rgb;
+    // VRAM's brightest is 248 of 255: the upper bits are repeated below.
+    if (u_television == 1) colour.rgb += floor(colour.rgb * (255.0 / 32.0) + 0.01) / 255.0;
+    if (u_television == 2) colour.rgb = texture(u_colours, (colour.rgb * (255.0 / 8.0) + 0.5) / 32.0).rgb;
     // Lines that are no more than a pixel high have no room for a gap.
     float gate = clamp(u_scanline_scale - 1.0, 0.0, 1.0);
     if (u_scanline_strength > 0.0)
@@ -170,6 +172,6 @@ void gl_draw_picture(GLuint texture, const GlPicture& p) {
     gl.Uniform1f(at.scanlines, p.scanlines);
     gl.Uniform1f(at.lines, p.lines);
     gl.Uniform1f(at.line_height, p.line_height);
-    gl.Uniform1i(at.television, p.television && television_table);
+    gl.Uniform1i(at.television, !p.television ? 0 : !television_table ? 1 : 2);
     gl_draw_everywhere();
 }

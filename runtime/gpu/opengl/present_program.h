@@ -17,7 +17,7 @@ struct GlPicture {
     bool fxaa;
     float sharpen;
     float scanlines, lines, line_height; // strength (0 = none), how many there are, window pixels each
-    bool television;                     // the colours of gl_set_television_colours
+    bool television;                     // from VRAM: in the colours of gl_set_television_colours
 };
 
 bool gl_build_present_program();

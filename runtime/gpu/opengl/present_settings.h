@@ -10,12 +10,13 @@ struct GlPresentSettings {
     float scanline_strength = 0.5f; // 0 to 1
     float gamma = 1;                // 0.5 to 3
     bool fxaa = false;
-    u32 upscaler = 0;             // 0 off, 1 FSR, 2 NIS
-    float upscaler_sharpness = 0; // 0 to 1
-    float sharpen = 0;            // 0 to 1
-    bool stretch = false;         // fills the window, whatever the aspect
-    bool fmv_fill = false;        // 2D screens fill the window's width, cut at top and bottom
-    u32 redraws = 0;              // counts the changes that must show on an unchanged picture too
+    u32 upscaler = 0;              // 0 off, 1 FSR, 2 NIS
+    float upscaler_sharpness = 0;  // 0 to 1
+    float sharpen = 0;             // 0 to 1
+    bool stretch = false;          // fills the window, whatever the aspect
+    bool fmv_fill = false;         // 2D screens fill the window's width, cut at top and bottom
+    bool paced_by_display = false; // each swap waits for it, so that none may be left out
+    u32 redraws = 0;               // counts the changes that must show on an unchanged picture too
 };
 extern GlPresentSettings gl_present_settings;
 

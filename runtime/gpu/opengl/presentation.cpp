@@ -29,6 +29,7 @@ struct PixelTexture {
     i32 width, height;
 };
 static PixelTexture frame_pixels, overlay_pixels[OSD_ELEMENTS], bezel;
+static GlSurface joined; // a display that crosses an edge of VRAM
 
 // A part of a texture whose first row is the picture's top, in texels.
 struct Source {
@@ -65,6 +66,7 @@ static void delete_pixels(PixelTexture& pixels) {
 void gl_delete_presentation() {
     delete_pixels(frame_pixels);
     delete_pixels(bezel);
+    if (joined.framebuffer) gl_delete_surface(joined);
     for (PixelTexture& overlay : overlay_pixels) delete_pixels(overlay);
     gl_delete_upscalers();
     gl_delete_blending();
@@ -283,33 +285,74 @@ void gl_present_last_frame() {
     shown.skipped = 0;
 }
 
+static bool crosses_edge(const GlRect& display) {
+    return display.x + display.w > VRAM_WIDTH || display.y + display.h > VRAM_HEIGHT;
+}
+
+static bool display_changed(const GlRect& display) {
+    if (crosses_edge(display)) return gl_vram_rect_dirty(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    return gl_vram_rect_dirty(display.x, display.y, display.w, display.h);
+}
+
 // Now and then it is shown all the same: another window may have lain over this one.
 static bool looks_the_same(const GlRect& display, bool smooth, bool fit43, Window window) {
     constexpr i32 SKIPS = 30;
     const bool same_way = shown.smooth == smooth && shown.fit43 == fit43 &&
                           shown.redraws == settings.redraws && shown.colours == display_colour_table();
     const bool same_window = shown.window_width == window.width && shown.window_height == window.height;
-    return shown.kind == shown.DISPLAY && shown.display == display && same_way && same_window &&
-           !osd_is_active() && !screenshot_pending() &&
-           !gl_vram_rect_dirty(display.x, display.y, display.w, display.h) && ++shown.skipped < SKIPS;
+    return !settings.paced_by_display && shown.kind == shown.DISPLAY && shown.display == display &&
+           same_way && same_window && !osd_is_active() && !screenshot_pending() &&
+           !display_changed(display) && ++shown.skipped < SKIPS;
+}
+
+// What runs over an edge of VRAM goes on at the opposite one: put together on a surface of its own. The
+// display's columns are those of the surface.
+static const GlSurface& wrapped(const GlSurface& from, const GlRect& display) {
+    if (joined.columns != display.w || joined.scale != from.scale) {
+        if (joined.framebuffer) gl_delete_surface(joined);
+        if (!gl_create_surface(joined, 0, display.w, from.scale)) return from;
+    }
+    const i32 s = from.scale;
+    const auto wrap = [](i32 at, i32 size) { return (at % size + size) % size; };
+    gl_clip_nothing();
+    joined.draw_to();
+    gl_read_from(from.framebuffer);
+    for (i32 y = 0, rows; y < display.h; y += rows) {
+        const i32 top = wrap(display.y + y, VRAM_HEIGHT);
+        rows = std::min(display.h - y, VRAM_HEIGHT - top);
+        for (i32 x = 0, columns; x < display.w; x += columns) {
+            const i32 left = wrap(display.x + x, from.columns);
+            columns = std::min(display.w - x, from.columns - left);
+            gl.BlitFramebuffer(left * s, top * s, (left + columns) * s, (top + rows) * s, x * s, y * s,
+                               (x + columns) * s, (y + rows) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        }
+    }
+    return joined;
 }
 
 // The sharpest surface that holds the display.
 static const GlSurface& display_surface(const GlRect& display) {
-    const GlSurface* window =
-        gl_hires_window ? gl_hires_window_for_span(display.x, display.x + display.w) : nullptr;
+    const GlSurface* window = gl_hires_window && !crosses_edge(display)
+                                  ? gl_hires_window_for_span(display.x, display.x + display.w)
+                                  : nullptr;
     return window ? *window : gl_vram_surface;
 }
 
-// The part of a surface that is shown, in VRAM pixels: what stands in the window from now on.
-static void take_source(const GlSurface& surface, const GlRect& display, i32 first_column) {
-    const i32 s = surface.scale;
+// What stands in the window from now on: the display, or rather the part of a surface from a column on.
+static const GlSurface& take_source(const GlSurface& whole, const GlRect& display, i32 first_column) {
+    const bool crosses = display.y + display.h > VRAM_HEIGHT || first_column + display.w > whole.columns;
+    const GlSurface& surface =
+        crosses ? wrapped(whole, {first_column, display.y, display.w, display.h}) : whole;
+    const bool joins = &surface == &joined;
+    const i32 s = surface.scale, first_row = joins ? 0 : display.y;
+    if (joins) first_column = 0;
     shown.kind = shown.DISPLAY;
     shown.display = display;
     shown.source = {surface.texture, surface.columns * s, VRAM_HEIGHT * s, first_column * s,
-                    display.y * s,   display.w * s,       display.h * s};
+                    first_row * s,   display.w * s,       display.h * s};
     shown.lines = display.h;
     shown.share = 1;
+    return surface;
 }
 
 // While the next frame is due the window shows this one and the last, blended.
@@ -325,14 +368,14 @@ static void blend_display(const GlSurface& surface, bool changed) {
 }
 
 void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit43) {
-    const GlRect display = {x, y, std::min(width, VRAM_WIDTH - x), std::min(height, VRAM_HEIGHT - y)};
+    const GlRect display = {x, y, std::min(width, +VRAM_WIDTH), std::min(height, +VRAM_HEIGHT)};
     if (!gl_ready || display.w < 1 || display.h < 1) return;
     gl_sync_vram();
-    const bool blends = gl_frame_blending_active(), changed = gl_vram_rect_dirty(x, y, width, height);
+    const bool blends = gl_frame_blending_active(), changed = display_changed(display);
     if (!blends && looks_the_same(display, smooth, fit43, window_size())) return;
-    gl_clear_dirty_tiles(display.x, display.y, display.w, display.h);
-    const GlSurface& surface = display_surface(display);
-    take_source(surface, display, display.x - surface.first_column);
+    if (!crosses_edge(display)) gl_clear_dirty_tiles(display.x, display.y, display.w, display.h);
+    const GlSurface& whole = display_surface(display);
+    const GlSurface& surface = take_source(whole, display, display.x - whole.first_column);
     shown.smooth = smooth, shown.fit43 = fit43;
     if (blends)
         blend_display(surface, changed);
@@ -341,16 +384,16 @@ void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit
 }
 
 int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth) {
-    const GlSurface* const surface = gl_finished_wide_surface(key);
-    const GlRect display = {key, y, surface ? surface->columns : 0, std::min(height, VRAM_HEIGHT - y)};
-    if (!surface || display.h < 1) return 0;
+    const GlSurface* const whole = gl_finished_wide_surface(key);
+    const GlRect display = {key, y, whole ? whole->columns : 0, std::min(height, +VRAM_HEIGHT)};
+    if (!whole || display.h < 1) return 0;
     const bool blends = gl_frame_blending_active(), changed = gl_vram_rect_dirty(0, y, VRAM_WIDTH, height);
     if (!blends && !changed && looks_the_same(display, smooth, 0, window_size())) return 1;
     gl_clear_dirty_tiles(0, y, VRAM_WIDTH, height);
-    take_source(*surface, display, 0);
+    const GlSurface& surface = take_source(*whole, display, 0);
     shown.smooth = smooth, shown.fit43 = 0;
     if (blends)
-        blend_display(*surface, changed);
+        blend_display(surface, changed);
     else
         gl_present_last_frame();
     return 1;

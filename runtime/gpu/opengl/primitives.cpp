@@ -53,7 +53,7 @@ static void emit(bool textured, i32 filter, GlVertex* vertices, i32 count) {
     VramRect covered = covered_by(vertices, count);
     // What lies beside the drawing area changes a wide surface in these rows.
     if (gl_wide_target && covered.x0 > covered.x1) covered.x0 = covered.x1 = sw_area_x1;
-    const bool stretched = gl_wide_target && nw_primitive_selected();
+    const i32 stretched = gl_wide_target ? nw_primitive_selected() : 0;
     if (!covered.empty()) gl_emit({textured, blending(), filter, covered, stretched}, vertices, count);
 }
 

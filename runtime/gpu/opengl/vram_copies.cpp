@@ -212,7 +212,8 @@ void gl_renew_stencil() {
     if (!unmasked.count) return;
     gl_set_blend(NO_BLEND);
     gl_for_surfaces([](const GlSurface& surface) { renew_stencil_of(surface, false); });
-    if (gl_wide_target) renew_stencil_of(*gl_wide_target, true); // its margins lie beside the drawing area
+    // Their margins lie beside the drawing area.
+    gl_for_wide_surfaces([](const GlSurface& surface) { renew_stencil_of(surface, true); });
     unmasked = {};
 }
 

@@ -8,6 +8,7 @@
 #include "gpu/opengl/vram_copies.h"
 #include "gpu/opengl/vram_operations.h"
 #include "gpu/widescreen.h"
+#include "gpu/widescreen_hooks.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -38,6 +39,11 @@ void gl_delete_wide_surfaces() {
     select(nullptr);
     for (WideSurface& wide : surfaces)
         if (wide.surface.framebuffer) gl_delete_surface(wide.surface);
+}
+
+void gl_for_wide_surfaces(void (*visit)(const GlSurface&)) {
+    for (const WideSurface& wide : surfaces)
+        if (wide.surface.framebuffer) visit(wide.surface);
 }
 
 static WideSurface* existing_surface(i32 key) {
@@ -110,14 +116,21 @@ GlWideCentre gl_wide_picture() {
 }
 GlWideCentre gl_wide_centre() { return composes_centre() ? gl_wide_picture() : GlWideCentre{}; }
 
-GlRect gl_wide_clip(i32 y, i32 rows) {
-    const i32 scale = gl_wide_target->scale, columns = wide_width - region.clip_left - region.clip_right;
-    return {region.clip_left * scale, y * scale, std::max(columns, 0) * scale, std::max(rows, 0) * scale};
-}
-
-GlWideStretch gl_wide_stretch() {
-    if (!selected || base_width() <= 0) return {1, 0};
-    return {(float)wide_width / (float)base_width(), (float)selected->key + (float)base_width() * 0.5f};
+std::array<GlWidePart, 3> gl_wide_parts(i32 stretched, i32 y, i32 rows) {
+    const i32 scale = gl_wide_target->scale;
+    const auto clip = [=](i32 from, i32 to) { // columns of the surface
+        from = std::max(from, region.clip_left), to = std::min(to, wide_width - region.clip_right);
+        return GlRect{from * scale, y * scale, std::max(to - from, 0) * scale, std::max(rows, 0) * scale};
+    };
+    const i32 base = base_width(), left = selected->key, right = left + base;
+    if (!stretched || base <= 0) return {{{clip(0, wide_width), {1, 0}}}};
+    if (stretched == 1)
+        return {{{clip(0, wide_width), {(float)wide_width / (float)base, (float)left + (float)base * 0.5f}}}};
+    const i32 first = selected->surface.first_column;
+    const float factor = nw_edge_factor(wide_width, base);
+    return {{{clip(0, left - first), {factor, (float)left}},
+             {clip(left - first, right - first), {1, 0}},
+             {clip(right - first, wide_width), {factor, (float)right}}}};
 }
 
 // From the whole of VRAM, then sharper where a window has it.

@@ -5,6 +5,8 @@
 
 #include "gpu/opengl/surfaces.h"
 
+#include <array>
+
 // The one that is drawn on now; null = none. Its first column lies a margin before the display's.
 extern const GlSurface* gl_wide_target;
 
@@ -14,17 +16,20 @@ struct GlWideCentre {
 };
 GlWideCentre gl_wide_picture();
 GlWideCentre gl_wide_centre(); // those that are taken over from VRAM, and need not be drawn twice
-// The part of the selected surface that rows of VRAM may be drawn on.
-GlRect gl_wide_clip(i32 y, i32 rows);
-// How the selected primitives are stretched: by this factor about this column.
+// Where primitives go on the selected surface, and how: their columns grow by a factor about one that stays.
 struct GlWideStretch {
     float factor, centre;
 };
-GlWideStretch gl_wide_stretch();
+struct GlWidePart {
+    GlRect clip; // empty: nothing is drawn there
+    GlWideStretch stretch;
+};
+std::array<GlWidePart, 3> gl_wide_parts(i32 stretched, i32 y, i32 rows); // stretched as in GlPrimitive
 
 // With the middle taken over from VRAM; null when nothing was drawn for that key.
 const GlSurface* gl_finished_wide_surface(i32 key);
 void gl_delete_wide_surfaces();
+void gl_for_wide_surfaces(void (*visit)(const GlSurface&));
 
 // Makes an aspect narrower whose picture would be wider than the graphics card's textures. True: it did.
 bool gl_limit_wide_aspect(i32 display_width, i32* num, i32* den);

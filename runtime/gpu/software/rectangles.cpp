@@ -95,19 +95,6 @@ static void sw_raster_textured_rect_uv(const SwSurface& surface, int x, int y, i
     if (w > 0 && h > 0) raster_sprite(surface, x, y, w, h, {u0, u1 - u0, w}, {v0, v1 - v0, h}, texture);
 }
 
-// A rectangle's columns on the wide surface, in its pixels.
-struct WideColumns {
-    int x, w;
-    bool stretched;
-};
-
-static WideColumns wide_columns(int x, int w) {
-    const int s = sw_internal_scale;
-    if (!sw_wide_stretches()) return {s * sw_wide_place(x), s * w, false};
-    const int left = sw_wide_stretch(x), right = sw_wide_stretch(x + w);
-    return {s * sw_wide_place(left), s * (right - left), true};
-}
-
 void sw_draw_flat_rect(int x, int y, int w, int h, u16 colour) {
     const int s = sw_internal_scale;
     if (w < 1 || h < 1) return;
@@ -115,10 +102,12 @@ void sw_draw_flat_rect(int x, int y, int w, int h, u16 colour) {
     if (sw_hires) sw_raster_flat_rect(sw_hires_surface(), x * s, y * s, w * s, h * s, colour);
     if (!sw_wide_current) return;
     // What covers the whole display covers its margins too.
-    const WideColumns columns = sw_wide_covers_display(x, w)
-                                    ? WideColumns{0, s * sw_wide_surface_width(), false}
-                                    : wide_columns(x, w);
-    sw_raster_flat_rect(sw_wide_surface(), columns.x, y * s, columns.w, h * s, colour);
+    if (sw_wide_covers_display(x, w))
+        return sw_raster_flat_rect(sw_wide_surface(), 0, y * s, s * sw_wide_surface_width(), h * s, colour);
+    for (const SwWidePart& part : sw_wide_parts()) {
+        const int left = part.place((float)x), right = part.place((float)(x + w));
+        sw_raster_flat_rect(part.surface, left, y * s, right - left, h * s, colour);
+    }
 }
 
 void sw_draw_textured_rect(int x, int y, int w, int h, int u, int v, int clut_x, int clut_y, u32 texpage) {
@@ -129,12 +118,14 @@ void sw_draw_textured_rect(int x, int y, int w, int h, int u, int v, int clut_x,
     sw_raster_textured_rect(sw_vram_surface(), x, y, w, h, u, v, texture);
     if (sw_hires) sw_raster_textured_rect(sw_hires_surface(), x * s, y * s, w * s, h * s, u, v, texture);
     if (!sw_wide_current) return;
-    const WideColumns columns = wide_columns(x, w);
-    const SwSurface wide = sw_wide_surface();
-    if (columns.stretched)
-        sw_raster_textured_rect_uv(wide, columns.x, y * s, columns.w, h * s, u, v, u + w, v + h, texture);
-    else
-        sw_raster_textured_rect(wide, columns.x, y * s, columns.w, h * s, u, v, texture);
+    for (const SwWidePart& part : sw_wide_parts()) {
+        const int left = part.place((float)x), right = part.place((float)(x + w));
+        if (part.factor != 1)
+            sw_raster_textured_rect_uv(part.surface, left, y * s, right - left, h * s, u, v, u + w, v + h,
+                                       texture);
+        else
+            sw_raster_textured_rect(part.surface, left, y * s, right - left, h * s, u, v, texture);
+    }
 }
 
 void sw_draw_textured_rect_uv(int x, int y, int w, int h, int u0, int v0, int u1, int v1, int clut_x,
@@ -147,9 +138,10 @@ void sw_draw_textured_rect_uv(int x, int y, int w, int h, int u0, int v0, int u1
     if (sw_hires)
         sw_raster_textured_rect_uv(sw_hires_surface(), x * s, y * s, w * s, h * s, u0, v0, u1, v1, texture);
     if (!sw_wide_current) return;
-    const WideColumns columns = wide_columns(x, w);
-    sw_raster_textured_rect_uv(sw_wide_surface(), columns.x, y * s, columns.w, h * s, u0, v0, u1, v1,
-                               texture);
+    for (const SwWidePart& part : sw_wide_parts()) {
+        const int left = part.place((float)x), right = part.place((float)(x + w));
+        sw_raster_textured_rect_uv(part.surface, left, y * s, right - left, h * s, u0, v0, u1, v1, texture);
+    }
 }
 
 // A point of a line, as a block of the surface's scale whose corner is (x, y).

@@ -20,12 +20,26 @@ SwSurface sw_hires_surface(); // only while sw_hires is set
 SwSurface sw_wide_surface();  // only while sw_wide_current is set
 
 extern u16* sw_wide_current;
-// A 1x column's place on the wide surface, before scaling; and the same stretched about the display's centre.
-int sw_wide_place(int x);
-bool sw_wide_stretches(); // of the primitive being drawn
-int sw_wide_stretch(int x);
+int sw_wide_place(int x); // of a 1x column on the wide surface, before scaling
 bool sw_wide_covers_display(int x, int w);
 i32 sw_wide_surface_width(); // 1x
+
+// The current primitive on a part of the wide surface: its columns grow by a factor about one that stays.
+struct SwWidePart {
+    SwSurface surface; // clipped to the part
+    float factor, centre;
+    bool whole_columns; // 1x, whatever the surface's scale
+
+    int place(float x) const; // of a 1x column, in the surface's pixels
+};
+struct SwWideParts {
+    SwWidePart parts[3];
+    int count;
+
+    const SwWidePart* begin() const { return parts; }
+    const SwWidePart* end() const { return parts + count; }
+};
+SwWideParts sw_wide_parts(); // only while sw_wide_current is set
 
 void sw_release_wide_surfaces();
 

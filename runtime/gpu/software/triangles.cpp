@@ -108,15 +108,17 @@ template <typename Raster> void draw_on_surfaces(const int (&x)[3], const int (&
         raster(sw_hires_surface(), places, rows);
     }
     if (sw_wide_current) {
-        const bool stretched = !sw_precise_valid && sw_wide_stretches();
-        for (int i = 0; i < 3; i++) {
-            if (sw_precise_valid)
-                places[i] = place_on_wide_surface(sw_precise_x[i]) + s * sw_wide_place(0);
-            else
-                places[i] = s * sw_wide_place(stretched ? sw_wide_stretch(x[i]) : x[i]);
+        for (int i = 0; i < 3; i++)
             rows[i] = sw_precise_valid ? place_on_wide_surface(sw_precise_y[i]) : y[i] * s;
+        for (const SwWidePart& part : sw_wide_parts()) {
+            for (int i = 0; i < 3; i++) {
+                if (sw_precise_valid && part.factor == 1)
+                    places[i] = place_on_wide_surface(sw_precise_x[i]) + s * sw_wide_place(0);
+                else
+                    places[i] = part.place(sw_precise_valid ? (float)sw_precise_x[i] / 65536 : (float)x[i]);
+            }
+            raster(part.surface, places, rows);
         }
-        raster(sw_wide_surface(), places, rows);
     }
     sw_precise_valid = sw_depth_valid = 0;
 }

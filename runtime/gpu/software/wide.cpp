@@ -7,6 +7,7 @@
 #include "gpu/widescreen_hooks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 enum { WIDE_SURFACES = 4 };
@@ -85,12 +86,32 @@ static bool composes_centre() {
 }
 
 int sw_wide_place(int x) { return x + sw_wide_x_offset + sw_wide_margin - sw_wide_key; }
-bool sw_wide_stretches() { return nw_primitive_selected() && base_width() > 0; }
 
-int sw_wide_stretch(int x) {
-    const float centre = (float)sw_wide_key + (float)base_width() * 0.5f;
-    const float place = ((float)x - centre) * ((float)sw_wide_width / (float)base_width()) + centre;
-    return (int)(place + (place < 0 ? -0.5f : 0.5f));
+int SwWidePart::place(float x) const {
+    if (factor != 1) x = (x - centre) * factor + centre;
+    if (whole_columns) x = std::round(x);
+    return (int)std::floor((x + (float)sw_wide_place(0)) * (float)surface.scale + 0.5f);
+}
+
+// The columns [from, to) of the wide surface, 1x.
+static SwWidePart part_between(int from, int to, float factor, int centre) {
+    SwSurface surface = sw_wide_surface();
+    surface.clip_x1 = std::max(surface.clip_x1, from * surface.scale);
+    surface.clip_x2 = std::min(surface.clip_x2, to * surface.scale - 1);
+    return {surface, factor, (float)centre, false};
+}
+
+SwWideParts sw_wide_parts() {
+    const int selected = base_width() > 0 ? nw_primitive_selected() : 0;
+    if (selected != 2) {
+        const float factor = selected && !sw_precise_valid ? (float)sw_wide_width / (float)base_width() : 1;
+        return {{{sw_wide_surface(), factor, (float)sw_wide_key + (float)base_width() * 0.5f, true}}, 1};
+    }
+    const int left = sw_wide_place(sw_wide_key), right = left + base_width();
+    const float factor = nw_edge_factor(sw_wide_width, base_width());
+    return {{part_between(0, left, factor, sw_wide_key), part_between(left, right, 1, 0),
+             part_between(right, sw_wide_width, factor, sw_wide_key + base_width())},
+            3};
 }
 
 bool sw_wide_covers_display(int x, int w) {
