@@ -107,9 +107,15 @@ void DisplayGeometry::read_rgb(u32 px, u32 py, u8* r, u8* g, u8* b) const {
     *r = (u8)(pixel << 3), *g = pixel >> 2 & 0xF8, *b = pixel >> 7 & 0xF8;
 }
 
+// Components of five bits, in the upper ones of eight, repeat them below: the brightest is 255.
+static u32 full_white(u32 argb) { return argb | (argb >> 5 & 0x070707); }
+
 void display_colour_pixels(u32* pixels, size_t count) {
     const CrtColorTable* table = display_colour_table();
-    if (!table) return;
+    if (!table) {
+        for (size_t i = 0; i < count; i++) pixels[i] = full_white(pixels[i]);
+        return;
+    }
     for (u32* pixel = pixels; pixel < pixels + count; pixel++) {
         const u8* colour =
             table->entries[(*pixel >> 19 & 31) | (*pixel >> 6 & 0x3E0) | (*pixel << 7 & 0x7C00)];
@@ -134,7 +140,7 @@ static void colour_pixels(const u16* pixels, u32* out, u32 count) {
     }
     for (u32 i = 0; i < count; i++) {
         const u32 pixel = pixels[i];
-        out[i] = 0xFF000000 | (pixel & 0x1F) << 19 | (pixel & 0x3E0) << 6 | (pixel & 0x7C00) >> 7;
+        out[i] = full_white(0xFF000000 | (pixel & 0x1F) << 19 | (pixel & 0x3E0) << 6 | (pixel & 0x7C00) >> 7);
     }
 }
 

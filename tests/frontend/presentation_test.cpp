@@ -57,7 +57,7 @@ TEST_F(Presentation, EdgesKeepTheirColour) {
     for (const u32 word : {0x0200F800u, 0u, 240u << 16 | 320u}) gpu_write_gp0(word);
     const WindowShot shot(present_frame);
     for (const u32 x : {0, 640, 1279})
-        for (const u32 y : {0, 480, 959}) EXPECT_EQ(shot.pixel(x, y), 0x00F800u) << x << " " << y;
+        for (const u32 y : {0, 480, 959}) EXPECT_EQ(shot.pixel(x, y), 0x00FF00u) << x << " " << y;
 }
 
 TEST_F(Presentation, ScreenshotShowsTheWindow) {
@@ -67,7 +67,7 @@ TEST_F(Presentation, ScreenshotShowsTheWindow) {
     gpu_write_gp0(240 << 16 | 160);
     const WindowShot shot(present_frame);
     EXPECT_EQ(shot.width, 640u);
-    EXPECT_EQ(shot.pixel(100, 100), 0xF80000u);
+    EXPECT_EQ(shot.pixel(100, 100), 0xFF0000u);
     EXPECT_EQ(shot.pixel(500, 100), 0u);
 }
 
@@ -125,7 +125,7 @@ TEST_F(Presentation, WiderPictureFillsTheWindow) {
     gpu_write_gp0(240 << 16 | 320);
     const WindowShot centred(present_frame);
     EXPECT_EQ(centred.pixel(5, 240), 0u);
-    EXPECT_EQ(centred.pixel(427, 240), 0x00F800u);
+    EXPECT_EQ(centred.pixel(427, 240), 0x00FF00u);
 }
 
 // A movie begins before its first picture has been uploaded whole.

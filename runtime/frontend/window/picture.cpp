@@ -60,10 +60,30 @@ static void colour_rows(PixelRows rows, i32 width, i32 height) {
         display_colour_pixels(rows.first + (size_t)row * rows.stride, (size_t)width);
 }
 
+// Calls read(pixels, bytes a row, first row, rows) for the console's rows as the renderer has drawn them.
+// What is larger than `scale` is made smaller, a few rows at a time.
+template <typename Read> static bool read_drawn(PixelRows rows, i32 width, i32 height, i32 scale, Read read) {
+    const i32 drawn = active_backend->get_internal_scale(), drawn_width = width * drawn;
+    if (drawn <= scale) return read(rows.first, rows.stride * 4, 0, height);
+    constexpr i32 ROWS = 8;
+    std::vector<u32> strip((size_t)(drawn_width * ROWS * drawn));
+    const auto middle = [=](i32 at) { return (2 * at + 1) * drawn / (2 * scale); };
+    for (i32 y = 0; y < height; y += ROWS) {
+        const i32 count = std::min(ROWS, height - y);
+        if (!read(strip.data(), drawn_width * 4, y, count)) return false;
+        for (i32 row = 0; row < count * scale; row++, rows.first += rows.stride)
+            for (i32 x = 0; x < width * scale; x++)
+                rows.first[x] = strip[(size_t)(middle(row) * drawn_width + middle(x))];
+    }
+    return true;
+}
+
 static void read_15bit_display(const DisplayGeometry& display, i32 scale, PixelRows rows) {
     if (scale > 1) {
-        active_backend->read_scaled_rgba(rows.first, rows.stride * 4, display.x, display.y, display.width,
-                                         display.height);
+        read_drawn(rows, display.width, display.height, scale, [&](u32* out, i32 stride, i32 y, i32 count) {
+            active_backend->read_scaled_rgba(out, stride, display.x, display.y + y, display.width, count);
+            return true;
+        });
         return colour_rows(rows, display.width * scale, display.height * scale);
     }
     const u32 start[2] = {(u32)display.x, (u32)display.y};
@@ -73,19 +93,19 @@ static void read_15bit_display(const DisplayGeometry& display, i32 scale, PixelR
 
 // Answers whether there is a surface that wide for the displayed part of VRAM.
 static bool read_wide_display(const DisplayGeometry& display, i32 width, i32 scale, PixelRows rows) {
-    width *= scale;
-    const i32 height = display.height * scale;
-    if (backend_call<&RendererBackend::read_wide_rgba>(rows.first, rows.stride * 4, display.x, display.y,
-                                                       display.height) < width * height)
-        return false;
-    colour_rows(rows, width, height);
-    return true;
+    const bool drawn =
+        read_drawn(rows, width, display.height, scale, [&](u32* out, i32 stride, i32 y, i32 count) {
+            return backend_call<&RendererBackend::read_wide_rgba>(out, stride, display.x, display.y + y,
+                                                                  count) >= width * count;
+        });
+    if (drawn) colour_rows(rows, width * scale, display.height * scale);
+    return drawn;
 }
 
 Picture read_picture(const DisplayGeometry& display, const PixelRoom& room) {
     const bool movie = display.colour24,
                two_dimensional = movie || widescreen_hold || widescreen_is_2d_screen();
-    const i32 drawn = active_backend->get_internal_scale(), scale = movie || drawn > SCALE_MAX ? 1 : drawn;
+    const i32 drawn = active_backend->get_internal_scale(), scale = movie ? 1 : std::min(drawn, SCALE_MAX);
     const i32 wide = display.width + (two_dimensional ? 0 : widescreen_extra_width()),
               height = display.height * scale;
 
