@@ -6,6 +6,8 @@
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/menus.h"
 #include "frontend/input/pad_slots.h"
+#include "frontend/window/host_window.h"
+#include "frontend/window/presentation.h"
 #include "support/virtual_pad.h"
 
 #include <string>
@@ -69,6 +71,32 @@ TEST_F(Menus, TheOpeningKeyClosesOnlyAnew) {
     key(SDLK_F7);
     EXPECT_EQ(shown, -1);
     EXPECT_FALSE(menu_is_open());
+}
+
+// An open menu may stand for an hour.
+TEST_F(Menus, AtRestTheyAreDrawnLessOften) {
+    static int drawn;
+    drawn = 0;
+    sdl_window = SDL_CreateWindow("test", 320, 240, 0);
+    ASSERT_TRUE(sw_presenter_ensure());
+    osd_savestate_menu = [](const u32**, i32*, i32*) { return drawn++, 0.0f; };
+    const auto drawn_in = [](u32 ms) {
+        drawn = 0;
+        for (u32 passed = 0; passed < ms; passed += 8, now += 8) menus_step();
+        return drawn;
+    };
+    slot_menu_open(SDLK_F7);
+    key(SDLK_RIGHT);
+    EXPECT_GT(drawn_in(200), 20) << "it may move";
+    now += 1000;
+    EXPECT_NEAR(drawn_in(2000), 36, 4);
+    key(SDLK_RIGHT);
+    EXPECT_GT(drawn_in(80), 8) << "and answers at once";
+    key(SDLK_1);
+    osd_savestate_menu = nullptr;
+    close_software_presenter();
+    SDL_DestroyWindow(sdl_window);
+    sdl_window = nullptr;
 }
 
 TEST_F(Menus, KeysChooseSaveAndLoad) {
