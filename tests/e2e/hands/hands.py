@@ -159,6 +159,10 @@ class Picture:
         """The rewind strip is all the way up, with the chosen snapshot in its yellow frame."""
         return self.pixel(258, 304 + 60) == YELLOW and self.pixel(320, 304 + 18) == YELLOW
 
+    def strip_position(self):
+        """The strip's "45 / 47", as pixels."""
+        return b"".join(bytes(self.pixels[3 * (WIDTH * y + 116):3 * (WIDTH * y + 204)]) for y in range(308, 322))
+
     def chosen_snapshot_shows_panels(self):
         return self.shows_strip() and self.pixel(372, 339) == self.pixel(372, 375) == PANEL
 
@@ -286,8 +290,10 @@ def menus(display, renderer):
     game.until("strip", lambda picture: picture.shows_strip(), "key", "F8")
     while not game.picture().chosen_snapshot_shows_panels():
         game.keys("key", "Left", "sleep", "0.4")  # the picture follows the key
-    # The game may have left that screen since the picture was drawn, but not since the one before.
-    game.keys("key", "Left", "sleep", "0.4")
+    # The game may have left that screen since the picture was drawn, but not since the one before. A short press can be missed.
+    newest = game.picture().strip_position()
+    while game.picture().strip_position() == newest:
+        game.keys("keydown", "Left", "sleep", "0.1", "keyup", "Left", "sleep", "0.4")
     game.until("strip_walked", lambda picture: picture.chosen_snapshot_shows_panels())
     game.hold_until("rewound", lambda picture: picture.shows_panels(), 0, SOUTH)
     game.do("quit")
