@@ -81,7 +81,7 @@ void compile_captures(const fs::path& folder) {
     const std::string toolchain = TOOLCHAIN,
                       command = toolchain + "/python/bin/python3 " + toolchain +
                                 "/compile_overlays.py --captures " + (folder / "captures.json").string() +
-                                " --game-toml " GAME_TOML " --recompiler " + toolchain +
+                                " --game-toml " + (folder / "game.toml").string() + " --recompiler " + toolchain +
                                 "/vantrel-game --runtime-include " + toolchain + "/include --out-dir " +
                                 folder.string() + " --compiler gcc > /dev/null";
     if (system(command.c_str())) exit(1);
@@ -123,7 +123,11 @@ int main() {
         interpreted[what] = measure(nullptr, what, INTERPRETED_ROUNDS);
         overlay_capture_write_snapshot(overlay_capture_take_snapshot(0, guest_ram_size, false), "bench");
     }
-    const GameConfig description = load_game_config(GAME_TOML);
+    // Without the hooks and sites of any game, as the linked code.
+    write_file(folder.path / "game.toml",
+               "[game]\nname = \"Work\"\nid = \"work\"\nexe = \"WORK.EXE\"\nload_address = \"0x80010000\"\n"
+               "text_size = \"0x8000\"\n[recompiler]\nseeds = \"seeds.txt\"\n");
+    const GameConfig description = load_game_config(folder.path / "game.toml");
     native_runtime_init(folder.path.c_str(), description.id.c_str(), codegen_config_hash(description));
     print_figure("overlays.interpreted_with_layer", interpreted[1] / measure(nullptr, 1, INTERPRETED_ROUNDS),
                  "of the speed without");

@@ -174,8 +174,9 @@ std::string write_overlay_module(const ExecutedCode& executed, const EmitOptions
     form.straight_code = form.host_calls = true;
     Emitter emitter(code, found, form);
 
-    std::string text, list;
+    std::string declarations, text, list;
     for (const Function& function : found.functions) {
+        declarations += fmt::format("void {}(CpuContext* ctx);\n", emitter.function_name(function.entry));
         text += emitter.function(function);
         const Ranges ranges = ranges_of(function, executed, found);
         list += fmt::format("F {:08x} {:08x}\n", function.entry, ranges.crc);
@@ -195,7 +196,7 @@ std::string write_overlay_module(const ExecutedCode& executed, const EmitOptions
                     fmt::format("// Generated from guest code; changes are lost.\n"
                                 "#define OVERLAY_PAIR 0x{:08x}{:08x}ull\n"
                                 "#include \"processor/recompiled/overlay_binding.h\"\n"
-                                "#include \"processor/recompiled/instruction_forms.h\"\n\n{}",
-                                content, form_crc, text));
+                                "#include \"processor/recompiled/instruction_forms.h\"\n\n{}\n{}",
+                                content, form_crc, declarations, text));
     return name;
 }

@@ -339,13 +339,17 @@ void Emitter::straight_edge(const Straight& at, u32 target, u32 from) {
 // To a function whose first instructions are known, the shadow that covers them needs no handing over.
 void Emitter::call_in_shadow(const Straight& at, u32 target) {
     const Function* const callee = found.function_at(target);
-    if (!at.loads.idle() && options.form == CodeForm::game && callee && callee->entry == target) {
+    if (!at.loads.idle() && game() && callee && callee->entry == target) {
         const Function* const caller = std::exchange(current, callee);
         const ShadowedEdge edge = edge_in_shadow(at.loads, target);
         current = caller;
         if (edge.known && !edge.behind_load && !has_function_hook(target)) {
-            line(fmt::format("if (LIKELY({}enter_directly({}, {}))) {{", undisturbed(edge), at.spent,
-                             physical(target) / 4));
+            // Where code was loaded, another function may stand by now.
+            line(fmt::format("if (LIKELY({}{}enter_directly({}, {}))) {{", undisturbed(edge),
+                             overlay() ? fmt::format("leads_to({}, {}) && ", physical(target) / 4,
+                                                     function_name(target))
+                                       : "",
+                             at.spent, physical(target) / 4));
             end_loads(at);
             settle_shadow(edge);
             line(fmt::format("ctx->resume_pc = {};", hex(target)));

@@ -78,29 +78,35 @@ SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
     ctx->resume_pc = target;
 }
 
-// Calls a compiled function of the game or of loaded code where it may be entered directly. 1: it has come
-// back to `next`. 0: the caller returns, too, and resume_pc holds where to go on.
+// Calls a compiled function of the game or of loaded code, and what it jumps to. 1: that has come back to `next`. 0: the
+// caller returns, too, and resume_pc holds where to go on.
 FORM_ROUTINE int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
-    const u64 now = cycle_counter + spent;
-    const u32 word = (target - 0x80000000) / 4, sp = ctx->gpr[29];
-    const GameEntryRecord* const entry = word < DIRECT_WORDS && target % 4 == 0 ? direct_entries[word] : 0;
-    if (UNLIKELY(now >= call_limit || !entry || (sp ^ last_function_sp) > 0xFFFF ||
-                 (char*)__builtin_frame_address(0) < call_stack_end)) {
+    if (UNLIKELY((char*)__builtin_frame_address(0) < call_stack_end)) call_limit = 0; // everybody returns
+    if (UNLIKELY(cycle_counter + spent >= call_limit)) {
         leave_after(ctx, spent, target);
         return 0;
     }
-    cycle_counter = now;
+    cycle_counter += spent;
     fast_m++;
-    EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
-    trace->cycle = now;
-    trace->pc = target;
-    trace->ra = next;
-    trace->sp = sp;
-    ctx->resume_pc = entry->resume_pc;
-    entry->function(ctx);
-    if (UNLIKELY(ctx->resume_pc != next || !call_limit)) return 0; // something has happened meanwhile
-    ctx->resume_pc = 0;
-    return 1;
+    ctx->resume_pc = target;
+    do {
+        const u32 pc = ctx->resume_pc, word = (pc - 0x80000000) / 4, sp = ctx->gpr[29];
+        const GameEntryRecord* const entry = word < DIRECT_WORDS && pc % 4 == 0 ? direct_entries[word] : 0;
+        if (UNLIKELY(!entry || (sp ^ last_function_sp) > 0xFFFF)) return 0;
+        EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
+        trace->cycle = cycle_counter;
+        trace->pc = pc;
+        trace->ra = ctx->gpr[31];
+        trace->sp = sp;
+        ctx->resume_pc = entry->resume_pc;
+        entry->function(ctx);
+        if (LIKELY(ctx->resume_pc == next)) {
+            if (UNLIKELY(!call_limit)) return 0; // something has happened meanwhile
+            ctx->resume_pc = 0;
+            return 1;
+        }
+    } while (cycle_counter < call_limit);
+    return 0;
 }
 
 #define psx_rfe_unwind(ctx) (rfe_seen ? psx_rfe_unwind(ctx) : (void)0)

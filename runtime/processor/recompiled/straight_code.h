@@ -136,6 +136,10 @@ INLINED int enter_directly(u32 spent, u32 place) {
     return 1;
 }
 
+INLINED int leads_to(u32 place, GeneratedFunction* function) {
+    return direct_entries[place] && direct_entries[place]->function == function;
+}
+
 // A loop that has come round without a store and will do the same again: until a device does something, or a
 // poll has something to do, all its rounds pass at once.
 INLINED void pass_equal_rounds(u32 spent) {

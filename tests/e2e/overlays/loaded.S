@@ -1,6 +1,6 @@
 # Code that runs wherever it is loaded: it holds no address of its own.
     .set noreorder
-    .globl wait_for_change, step_twice
+    .globl wait_for_change, step_twice, call_on, call_next
 
 # int wait_for_change(int* word): only an interrupt ends it.
 wait_for_change:
@@ -25,5 +25,18 @@ step_twice:
     addiu $t0, $t0, 1
     sw    $t0, 0($t7)
     syscall
+    jr    $ra
+    nop
+
+# void call_on(int times, u32 next): calls so often from within the call before; only the last one returns.
+call_on:
+    move  $t0, $ra
+1:  jalr  $a1
+    addiu $a0, $a0, -1
+    jr    $t0
+    nop
+call_next:
+    bgtz  $a0, 1b
+    nop
     jr    $ra
     nop

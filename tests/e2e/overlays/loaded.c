@@ -1,5 +1,5 @@
-/* Loads itself a second time from its disc and calls what stands there: a loop that waits for VBlank, and a
-   function that the kernel leaves and enters again in its middle. */
+/* Loads itself a second time from its disc and calls what stands there: a loop that waits for VBlank, a function
+   that the kernel leaves and enters again in its middle, and calls without end. */
 #include "bios_calls.h"
 
 #define VBLANK 0xF2000003u
@@ -7,7 +7,8 @@
 #define LINKED_AT 0x80010000u
 #define LOADED_AT (0x800C0000u + 0x800) /* behind the header */
 
-extern char wait_for_change[], step_twice[];
+extern char wait_for_change[], step_twice[], call_on[], call_next[];
+#define LOADED(function) ((u32)(function) - LINKED_AT + LOADED_AT)
 static volatile int frames;
 static volatile int steps;
 
@@ -21,8 +22,9 @@ int main(void) {
     ExitCriticalSection();
     EnableEvent(event);
     enable_timer_irq(3);
-    int (*wait)(volatile int*) = (int (*)(volatile int*))((u32)wait_for_change - LINKED_AT + LOADED_AT);
-    void (*step)(volatile int*) = (void (*)(volatile int*))((u32)step_twice - LINKED_AT + LOADED_AT);
+    int (*wait)(volatile int*) = (int (*)(volatile int*))LOADED(wait_for_change);
+    void (*step)(volatile int*) = (void (*)(volatile int*))LOADED(step_twice);
+    ((void (*)(int, u32))LOADED(call_on))(100000, LOADED(call_next));
     int waited = 0;
     for (int i = 0; i < 200; i++) {
         waited += wait(&frames);
