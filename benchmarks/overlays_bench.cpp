@@ -81,9 +81,9 @@ void compile_captures(const fs::path& folder) {
     const std::string toolchain = TOOLCHAIN,
                       command = toolchain + "/python/bin/python3 " + toolchain +
                                 "/compile_overlays.py --captures " + (folder / "captures.json").string() +
-                                " --game-toml " + (folder / "game.toml").string() + " --recompiler " + toolchain +
-                                "/vantrel-game --runtime-include " + toolchain + "/include --out-dir " +
-                                folder.string() + " --compiler gcc > /dev/null";
+                                " --game-toml " + (folder / "game.toml").string() + " --recompiler " +
+                                toolchain + "/vantrel-game --runtime-include " + toolchain +
+                                "/include --out-dir " + folder.string() + " --compiler gcc > /dev/null";
     if (system(command.c_str())) exit(1);
 }
 

@@ -345,11 +345,11 @@ void Emitter::call_in_shadow(const Straight& at, u32 target) {
         current = caller;
         if (edge.known && !edge.behind_load && !has_function_hook(target)) {
             // Where code was loaded, another function may stand by now.
-            line(fmt::format("if (LIKELY({}{}enter_directly({}, {}))) {{", undisturbed(edge),
-                             overlay() ? fmt::format("leads_to({}, {}) && ", physical(target) / 4,
-                                                     function_name(target))
-                                       : "",
-                             at.spent, physical(target) / 4));
+            line(fmt::format(
+                "if (LIKELY({}{}enter_directly({}, {}))) {{", undisturbed(edge),
+                overlay() ? fmt::format("leads_to({}, {}) && ", physical(target) / 4, function_name(target))
+                          : "",
+                at.spent, physical(target) / 4));
             end_loads(at);
             settle_shadow(edge);
             line(fmt::format("ctx->resume_pc = {};", hex(target)));

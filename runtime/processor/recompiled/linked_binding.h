@@ -78,8 +78,8 @@ SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
     ctx->resume_pc = target;
 }
 
-// Calls a compiled function of the game or of loaded code, and what it jumps to. 1: that has come back to `next`. 0: the
-// caller returns, too, and resume_pc holds where to go on.
+// Calls a compiled function of the game or of loaded code, and what it jumps to. 1: that has come back to
+// `next`. 0: the caller returns, too, and resume_pc holds where to go on.
 FORM_ROUTINE int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
     if (UNLIKELY((char*)__builtin_frame_address(0) < call_stack_end)) call_limit = 0; // everybody returns
     if (UNLIKELY(cycle_counter + spent >= call_limit)) {

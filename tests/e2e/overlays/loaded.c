@@ -1,5 +1,5 @@
-/* Loads itself a second time from its disc and calls what stands there: a loop that waits for VBlank, a function
-   that the kernel leaves and enters again in its middle, and calls without end. */
+/* Loads itself a second time from its disc and calls what stands there: a loop that waits for VBlank, a
+   function that the kernel leaves and enters again in its middle, and calls without end. */
 #include "bios_calls.h"
 
 #define VBLANK 0xF2000003u
@@ -8,7 +8,7 @@
 #define LOADED_AT (0x800C0000u + 0x800) /* behind the header */
 
 extern char wait_for_change[], step_twice[], call_on[], call_next[];
-#define LOADED(function) ((u32)(function) - LINKED_AT + LOADED_AT)
+#define LOADED(function) ((u32)(function)-LINKED_AT + LOADED_AT)
 static volatile int frames;
 static volatile int steps;
 
