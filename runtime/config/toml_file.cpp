@@ -11,17 +11,15 @@
 
 namespace fs = std::filesystem;
 
-constexpr u64 MAX_FILE_BYTES = 8 << 20;
 constexpr u32 MAX_NESTING = 32; // the parser and the value tree recurse once a level
 
-static std::string read_text(const fs::path& path) {
+static std::string read_text(const fs::path& path, u64 max_bytes) {
     if (!fs::is_regular_file(path)) throw std::runtime_error(fmt::format("{} is not a file", path.string()));
     std::ifstream file(path, std::ios::binary);
     if (!file) throw std::runtime_error(fmt::format("cannot open {}: {}", path.string(), strerror(errno)));
     u64 size = fs::file_size(path);
-    if (size > MAX_FILE_BYTES)
-        throw std::runtime_error(
-            fmt::format("{} is larger than {} MiB", path.string(), MAX_FILE_BYTES >> 20));
+    if (size > max_bytes)
+        throw std::runtime_error(fmt::format("{} is larger than {} MiB", path.string(), max_bytes >> 20));
     std::string text(size, '\0');
     if (!file.read(text.data(), (std::streamsize)size))
         throw std::runtime_error(fmt::format("cannot read {}", path.string()));
@@ -100,7 +98,9 @@ toml::value parse_toml_text(std::string text, const std::string& name) {
     }
 }
 
-toml::value read_toml_file(const fs::path& path) { return parse_toml_text(read_text(path), path.string()); }
+toml::value read_toml_file(const fs::path& path, u64 max_bytes) {
+    return parse_toml_text(read_text(path, max_bytes), path.string());
+}
 
 u64 parse_hex_field(const std::string& text, const std::string& label) {
     try {

@@ -18,7 +18,7 @@ struct TomlSyntaxError : std::runtime_error {
 };
 
 // Throws TomlSyntaxError, or std::runtime_error when `path` is no readable regular file of a sane size.
-toml::value read_toml_file(const std::filesystem::path& path);
+toml::value read_toml_file(const std::filesystem::path& path, u64 max_bytes = 8 << 20);
 
 // The same for a text, which errors call `name`. Throws TomlSyntaxError.
 toml::value parse_toml_text(std::string text, const std::string& name);

@@ -2,6 +2,7 @@
 
 #include "base/checksums.h"
 #include "disc/disc_selection.h"
+#include "mods/mods_log.h"
 
 #include <fmt/format.h>
 
@@ -81,6 +82,7 @@ bool disc_guards_hold(const ModPlan& plan, const DiscChanges& changes) {
                 stderr,
                 "vantrel: disc mod plan %s rejected at LBA %llu+%zu (expected-byte guard failed; booting unmodified)\n",
                 plan.digest.c_str(), (unsigned long long)lba, at + (size_t)(difference - expected.begin()));
+            report_misfit(write, fmt::format("sector {} of the disc", lba));
             return false;
         };
         if (write.target != ModPatchTarget::main_exe &&

@@ -15,6 +15,7 @@
 #include "mods/executable_writes.h"
 #include "mods/features.h"
 #include "mods/image_fingerprints.h"
+#include "mods/mods_log.h"
 #include "processor/hook_registry.h"
 #include "processor/hooks.h"
 #include "widescreen/draw_distance.h"
@@ -65,10 +66,13 @@ bool mod_runtime_init(const fs::path& mods, const std::string& game_id, u32 entr
     mod_game_id = game_id;
     mod_exe_entry_address = entry & 0x1FFFFFFF;
     executable_name = executable;
+    begin_mods_log(mods);
     if (!mod_packages.load_catalog(&error)) return false;
     read_selection();
     for (const std::string& warning : mod_packages.catalog_warnings)
-        fprintf(stderr, "vantrel: mod manifest ignored: %s\n", warning.c_str());
+        report_unusable(Unusable::mod, "mod manifest ignored: " + warning);
+    for (const std::string& warning : mod_packages.state_warnings)
+        report_unusable(Unusable::mod, "mods/state.toml: " + warning);
     for (const std::string& package : mod_packages.inactive_selections())
         printf("vantrel: mod selection kept but inactive: %s is not in this build's mod catalog\n",
                package.c_str());
@@ -164,6 +168,7 @@ void mod_start_features() {
 
 void mod_frame_tick() {
     mod_frame_count++;
+    show_unusable();
     each_feature([](const auto& feature, const auto& code) { run(feature, code.frame_callback); });
 }
 

@@ -1,5 +1,6 @@
 // From a mods folder to what the program does otherwise: the start as start-up does it.
 #include "base/checksums.h"
+#include "base/osd.h"
 #include "board/guest_memory.h"
 #include "config/host_choices.h"
 #include "disc/disc_image.h"
@@ -171,8 +172,41 @@ TEST_F(Activation, a_slip_in_the_selection_costs_the_selection_only) {
         EXPECT_EQ(std::exchange(calls, ""), "on;");
         EXPECT_EQ(said.find("Mod selection ignored: "), 0u) << said;
         EXPECT_EQ(folder.read("state.toml.bad"), off + slip);
-        EXPECT_EQ(folder.read("state.toml"), "format_version = 2\n");
+        EXPECT_EQ(folder.read("state.toml").find("\n["), std::string::npos);
     }
+}
+
+static const u8* shown_message() { // its pixels
+    OsdElement elements[OSD_ELEMENTS];
+    return osd_arrange(640, 480, elements) ? (const u8*)elements[0].pixels : nullptr;
+}
+
+TEST_F(Activation, a_choice_that_means_nothing_is_told_and_shown_how_to_make) {
+    mod_registry_entry("test.first").resolver = [] { calls += "on;"; };
+    add("installed/me.card", "1.0.0",
+        "feature = [{id = 'card', name = 'F'}]\nplugin = [{feature = 'card', id = 'test.first'}]\n");
+    add("installed/me.whole", "1.0.0");
+    folder.write("state.toml", "format_version = 2\n[[package]]\nid = \"me.card\"\nenabled = true\n");
+    calls.clear();
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(calls, "");
+    EXPECT_EQ(folder.read("log.txt"),
+              "mods/state.toml: what [[package]] says of me.card was left out, as its "
+              "features are chosen one by one in [[feature]]\n");
+    for (int frame = 0; frame < 199; frame++) mod_frame_tick();
+    EXPECT_FALSE(shown_message());
+    mod_frame_tick();
+    EXPECT_TRUE(shown_message());
+
+    std::string state = folder.read("state.toml");
+    for (size_t at; (at = state.find("\n#")) != state.npos;)
+        state.erase(at + 1, state[at + 2] == ' ' ? state.find('\n', at + 1) - at - 1 : 1); // the heading goes
+    folder.write("state.toml", state);
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(std::exchange(calls, ""), "on;");
+    EXPECT_EQ(mod_active_plan.packages.size(), 2u);
+    EXPECT_EQ(folder.read("state.toml").find('#'), std::string::npos);
+    EXPECT_FALSE(has("log.txt"));
 }
 
 TEST_F(Activation, a_disc_is_read_only_for_packages_that_ask_and_only_once) {
@@ -223,6 +257,12 @@ TEST_F(Activation, a_plan_that_does_not_fit_leaves_the_game_alone) {
     EXPECT_FALSE(disc_sector_patch || mod_active_plan.valid);
     EXPECT_NE(said.find("rejected at LBA 16+1 (expected-byte guard failed; booting unmodified)\n"),
               said.npos);
+    EXPECT_EQ(folder.read("log.txt"),
+              "all mods are off: a/f expects other bytes at sector 16 of the disc than this game has\n");
+    manifest("43");
+    EXPECT_EQ(start(), "");
+    EXPECT_FALSE(has("log.txt"));
+    calls.clear();
 
     add("bundled/b", "1.0.0",
         "feature = [{id = 'f', name = 'F', default_enabled = true}]\nplugin = [{feature = 'f', id = 'none'}]\n");

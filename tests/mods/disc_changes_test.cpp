@@ -137,11 +137,13 @@ TEST_F(Disc, is_compared_before_anything_changes) {
             last.expected[c.wrong] ^= 1;
         else
             last.expected = last.replacement = {1}; // past the end
+        const std::string place = c.place;
         EXPECT_EQ(
             rejection(),
             fmt::format(
-                "vantrel: disc mod plan PLAN rejected at LBA {} (expected-byte guard failed; booting unmodified)\n",
-                c.place));
+                "vantrel: disc mod plan PLAN rejected at LBA {} (expected-byte guard failed; booting unmodified)\n"
+                "vantrel: all mods are off: p/f expects other bytes at sector {} of the disc than this game has\n",
+                place, place.substr(0, 2)));
         plan.writes.pop_back();
     }
 }

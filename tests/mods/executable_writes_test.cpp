@@ -70,6 +70,8 @@ TEST_F(Program, stays_as_it_is_when_one_guard_fails) {
     change(0x80010010, {1, 2, 3, 4});
     change(0x80012000, {5, 6, 7, 8});
     mod_active_plan.writes[1].expected[2] ^= 1;
+    mod_active_plan.writes[1].package_id = "second";
+    mod_active_plan.writes[1].feature_id = "part";
     ASSERT_TRUE(expect_executable("", ""));
     HookRegistryEntry hooks;
     hooks.functions = {{ENTRY, nullptr, [](CpuContext*, u32) { return 1; }}};
@@ -77,7 +79,8 @@ TEST_F(Program, stays_as_it_is_when_one_guard_fails) {
     const std::vector<u8> before = memory(0x10000, 0x4000);
     EXPECT_EQ(
         start(),
-        "vantrel: mod plan PLAN rejected at 0x80012002 (expected-byte guard failed; booting unmodified)\n");
+        "vantrel: mod plan PLAN rejected at 0x80012002 (expected-byte guard failed; booting unmodified)\n"
+        "vantrel: all mods are off: second/part expects other bytes at 0x80012002 than this game has\n");
     EXPECT_EQ(memory(0x10000, 0x4000), before);
     EXPECT_EQ(mod_function_hooks_active, 0);
     EXPECT_FALSE(mod_active_plan.valid);

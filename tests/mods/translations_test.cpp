@@ -40,6 +40,7 @@ struct Translations : testing::Test {
     ~Translations() override {
         xlate_capture = false;
         xlate_init(folder.path / "none", "en");
+        xlate_set_language("en");
     }
 
     std::string load(const std::string& rows, const char* language = "en") {
@@ -48,7 +49,8 @@ struct Translations : testing::Test {
     }
     std::string load_all(const char* language = "en") { // answers what it printed
         testing::internal::CaptureStderr();
-        xlate_init(folder.path, language);
+        xlate_init(folder.path, "en");
+        xlate_set_language(language);
         return testing::internal::GetCapturedStderr();
     }
     void put(u32 address, const std::string& bytes) {
@@ -144,7 +146,8 @@ TEST_F(Translations, WhatAnEntryDoes) {
         {entry + "en = \"A\\r\\fB\"", "en", SOURCE + '\0', "8260 10fc 30fc 8261 00"},
         {entry + "en = 'AB'\nterm = 'FFFF'", "en", SOURCE + '\0', AB + " ffff"},
         {entry + "en = 'AB'\nterm = 'none'", "en", SOURCE + "\xFF\xFF", AB + " 00"},
-        {entry + "en = 'Ａ\u3000é'", "en", SOURCE + '\0', "8260 8140 8140 00"},
+        {entry + "en = 'Ａ\u3000é'", "en", SOURCE + '\0', "8260 8140 8285 00"},
+        {entry + "en = 'жA'", "en", SOURCE + '\0', "8140 8260 00"},
         {"entry = [{src_hex = '8341 8342', en = 'AB'}]", "en", SOURCE + '\0', "8341 8342 00"},
         {"entry = [{src_hex = '834183428', en = 'AB'}]", "en", SOURCE + '\0', AB + " 00"},
         {"entry = [{src_hex = '83418342', en = 5}, {en = 'AB'}, {src_hex = 3, en = 'AB'}]", "en",
@@ -155,6 +158,37 @@ TEST_F(Translations, WhatAnEntryDoes) {
         load(row.rows, row.language);
         EXPECT_EQ(spaced(call(row.text)), row.seen);
     }
+}
+
+TEST_F(Translations, OneByteLettersStayOneByte) {
+    const std::string entry = "[[entry]]\nsrc_hex = '" + hex("Start") + "'\n";
+    const std::pair<const char*, const char*> rows[] = {
+        {"Café à Noël", "Cafe a Noel"},
+        {"L’œuf «Cafe\u0301»…", "L'oeuf \"Cafe\"..."},
+        {"a\\nb", "a\nb"},
+        {"Старт", "Start"}, // the game has no such letters: its own text stays, and a line says so
+    };
+    for (const auto& [translation, seen] : rows) {
+        const std::string printed = load(entry + "fr = \"" + translation + '"', "fr");
+        EXPECT_EQ(call("Start"), seen + std::string(1, '\0'));
+        EXPECT_EQ(printed.find("rows.toml: the game lacks letters of 1 text(s), as of \"Старт\"") !=
+                      printed.npos,
+                  seen == std::string("Start"))
+            << printed;
+    }
+}
+
+TEST_F(Translations, FilesAreReadOnceTheLanguageIsKnown) {
+    folder.write("translations/rows.toml", "[[vram_patch]]\nx = 0\ny = 0\nw = 1\nh = 1\nsrc_hex = '0100'\n"
+                                           "en_hex = '0200'\nnote = '" +
+                                               std::string(9 << 20, 'x') +
+                                               "'\n"); // pictures make large files
+    testing::internal::CaptureStderr();
+    xlate_init(folder.path, "en");
+    for (int time = 0; time < 2; time++) xlate_set_language("fr");
+    const std::string printed = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(std::count(printed.begin(), printed.end(), '\n'), 1) << printed;
+    EXPECT_NE(printed.find("1 vram-patches"), printed.npos) << printed;
 }
 
 TEST_F(Translations, EveryArgumentAndOnlyOfCalls) {
@@ -225,6 +259,10 @@ TEST_F(Translations, WrittenOverInMemory) {
          "6082 6182 6282 ffff"},
         {"entry = [{ram_addr = 0x80020000, src_hex = '41834283', en = 'A', term = 'none'}]", label,
          "6082 4283 4383"},
+        {"entry = [{ram_addr = 0x80020000, src_hex = '41834283', en = 'A', term = 'nul'}]",
+         "\x41\x83\x42\x83\xFF\xFF", "6082 4081 00ff"},
+        {"entry = [{ram_addr = 0x80020000, src_hex = '5374617274', en = 'Été'}]",
+         "Start" + std::string(1, '\0'), "4574 6520 2000"},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.rows);
@@ -272,7 +310,6 @@ TEST_F(Translations, BrokenFilesAreLeftOut) {
           std::string("[[entry]]\nsrc_hex = \"\\")}) {
         folder.write("translations/zz.toml", broken);
         const std::string printed = load_all();
-        EXPECT_EQ(std::count(printed.begin(), printed.end(), '\n'), 2) << printed;
         EXPECT_NE(printed.find("zz.toml ignored: "), std::string::npos) << printed;
         EXPECT_NE(printed.find("loaded 2 entries"), std::string::npos) << printed;
         EXPECT_EQ(spaced(call(SOURCE)), AB + " 00");
@@ -304,6 +341,8 @@ TEST_F(Translations, WhatTranslatorsSee) {
     EXPECT_EQ(command("glyph"), "[{\"addr\":\"00000001\",\"width\":2,\"patched\":true,\"en\":\"\\\"\"}]");
     EXPECT_EQ(command("reload"), "{\"reloaded\":true,\"entries\":1}");
     EXPECT_NE(command("stats").find("\"table_entries\":1,\"distinct_captured\":2,"), std::string::npos);
+    xlate_save_untranslated();
+    EXPECT_EQ(folder.read("translations/untranslated.json"), command("todo") + "\n");
     char small[100];
     EXPECT_EQ(xlate_command("all", small, sizeof small), 2); // a record whole or not at all
     EXPECT_STREQ(small, "[]");

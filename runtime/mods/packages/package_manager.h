@@ -72,13 +72,16 @@ class ModPackageManager {
 
     std::filesystem::path mods_root;
     std::vector<std::string> catalog_warnings;
+    std::vector<std::string> state_warnings; // choices that mean nothing to the package
     std::map<std::string, Versions> catalog;
     std::map<std::string, ModSelection> selections;
 
   private:
     void move_older_layout();
     bool scan_package_root(const std::filesystem::path& folder, std::string* error);
+    void find_idle_choice(const std::string& package);
     std::string state_text() const;
+    std::string open_choices() const;
 };
 
 } // namespace VantrelV4

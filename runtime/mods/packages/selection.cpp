@@ -43,7 +43,9 @@ static Values read_resource_paths(const toml::value& entry) {
     return paths;
 }
 
-static void read_package_choice(const toml::value& entry, std::map<std::string, ModSelection>& selections) {
+// Answers the package's name if the entry chooses anything for it.
+static std::string read_package_choice(const toml::value& entry,
+                                       std::map<std::string, ModSelection>& selections) {
     std::string id = read_text(entry, "id");
     require(is_valid_mod_id(id), "invalid state package id");
     const toml::value *enabled = find_key(entry, "enabled"), *version = find_key(entry, "version");
@@ -52,6 +54,7 @@ static void read_package_choice(const toml::value& entry, std::map<std::string, 
     if (version && version->is_string()) selection.version = version->as_string();
     selection.values = read_values(entry, "state option values must be scalar");
     selections[id] = std::move(selection);
+    return enabled || find_key(entry, "values") ? id : "";
 }
 
 static void read_feature_choice(const toml::value& entry, std::map<std::string, ModSelection>& selections) {
@@ -66,8 +69,17 @@ static void read_feature_choice(const toml::value& entry, std::map<std::string, 
     selections[package].features[id] = std::move(choice);
 }
 
+void ModPackageManager::find_idle_choice(const std::string& id) {
+    const ModPackage* package = id.empty() ? nullptr : find_package(id, selections[id].version);
+    if (package && !is_legacy_package(*package))
+        state_warnings.push_back(fmt::format(
+            "what [[package]] says of {} was left out, as its features are chosen one by one in [[feature]]",
+            id));
+}
+
 bool ModPackageManager::load_state(std::string* error) {
     selections.clear();
+    state_warnings.clear();
     const fs::path path = mods_root / "state.toml";
     try {
         if (!fs::exists(path)) return true;
@@ -75,7 +87,7 @@ bool ModPackageManager::load_state(std::string* error) {
         i64 format_version = read_integer(state, "format_version");
         require(format_version == 1 || format_version == 2, "unsupported state format_version");
         for (const toml::value& entry : find_entries(state, "package"))
-            read_package_choice(entry, selections);
+            find_idle_choice(read_package_choice(entry, selections));
         if (format_version == 2)
             for (const toml::value& entry : find_entries(state, "feature"))
                 read_feature_choice(entry, selections);
@@ -94,8 +106,30 @@ static void add_table(std::string& text, const char* name, const Values& values)
         text += fmt::format("{} = {}\n", toml_key(key), toml_quote_string(value));
 }
 
+// For those who edit the file by hand: each would change how the mod comes.
+std::string ModPackageManager::open_choices() const {
+    std::string text;
+    for (const auto& [id, versions] : catalog) {
+        const auto chosen = selections.find(id);
+        const ModSelection selection = chosen == selections.end() ? ModSelection() : chosen->second;
+        const ModPackage* const package = find_package(id, selection.version);
+        if (!package) continue;
+        for (const ModFeature& feature : package->features)
+            if (feature.legacy && chosen == selections.end())
+                text += fmt::format("\n#[[package]]\n#id = {}\n#enabled = true\n", toml_quote_string(id));
+            else if (!feature.legacy && !selection.features.contains(feature.id))
+                text += fmt::format("\n#[[feature]]\n#package_id = {}\n#id = {}\n#enabled = {}\n",
+                                    toml_quote_string(id), toml_quote_string(feature.id),
+                                    !feature.default_enabled);
+    }
+    const char* const heading =
+        "\n# Mods that nothing is chosen for yet. Remove the # from the lines of one to "
+        "switch it on, or off if it says so.\n";
+    return text.empty() ? "" : heading + text;
+}
+
 std::string ModPackageManager::state_text() const {
-    std::string text = "format_version = 2\n";
+    std::string text = "format_version = 2\n" + open_choices();
     for (const auto& [id, selection] : selections) {
         text += fmt::format("\n[[package]]\nid = {}\n", toml_quote_string(id));
         if (!selection.version.empty())

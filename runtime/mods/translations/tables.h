@@ -12,11 +12,12 @@
 #include <unordered_map>
 #include <vector>
 
-enum class TextEnd { none, nul, ffff }; // one byte 00, or FF FF
+enum class TextEnd { as_it_was, none, nul, ffff }; // nul: one byte 00; ffff: FF FF
 
 struct TranslationEntry {
     std::string text; // UTF-8
     TextEnd end;
+    bool one_byte_letters; // in the game's own text
 };
 
 struct InPlaceMessage {

@@ -133,8 +133,12 @@ u32 exchange(const CpuContext* ctx, u32 address, const GameText& text, u64 hash)
         entry = found->second;
     }
     if (text.end != TextEnd::ffff && !allow_nul && !text.printable) return address;
-    const TextEnd end = entry.end == TextEnd::nul ? text.end : entry.end;
-    return write_copy(ctx, address, xlate_encode(entry.text, low_byte_first, end == TextEnd::ffff), end);
+    const bool keeps_end = entry.end == TextEnd::nul || entry.end == TextEnd::as_it_was;
+    const TextEnd end = keeps_end ? text.end : entry.end;
+    const Letters letters = entry.one_byte_letters ? Letters::one_byte
+                            : low_byte_first       ? Letters::low_byte_first
+                                                   : Letters::high_byte_first;
+    return write_copy(ctx, address, xlate_encode(entry.text, letters, end == TextEnd::ffff), end);
 }
 
 // Whole texts in Japanese, not their tails and not other data.

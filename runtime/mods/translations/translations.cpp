@@ -3,6 +3,7 @@
 
 #include "base/environment.h"
 #include "base/json_text.h"
+#include "base/replace_file.h"
 #include "gpu/gpu.h"
 #include "mods/translations/tables.h"
 #include "processor/hooks.h"
@@ -18,10 +19,12 @@ std::atomic<u64> xlate_calls, xlate_hits;
 
 static std::string current_language = "en";
 static std::filesystem::path folder; // empty: no translation files
+static bool is_loaded;
 
 static void load_tables() {
     const TranslationTables& tables = xlate_tables;
     std::error_code ignored;
+    is_loaded = true;
     const bool exists = !folder.empty() && std::filesystem::exists(folder, ignored);
     xlate_tables = exists ? read_translations(folder, current_language) : TranslationTables();
     xlate_apply = !is_language_off(current_language) &&
@@ -45,14 +48,14 @@ void xlate_init(const std::filesystem::path& base, const std::string& language) 
     if (!base.empty()) folder = base / "translations";
     if (const char* capture = env_text("PSX_XLATE_CAPTURE"); capture && (*capture == '0' || *capture == '1'))
         xlate_capture = *capture == '1';
-    load_tables();
+    is_loaded = false; // the player's settings may name another language
 }
 
 void xlate_set_language(const std::string& language) {
     const std::lock_guard lock(xlate_mutex);
     const char* const chosen = env_text("PSX_LANG");
     const std::string wanted = chosen ? chosen : language;
-    if (wanted == current_language) return;
+    if (is_loaded && wanted == current_language) return;
     current_language = wanted;
     load_tables();
 }
@@ -135,4 +138,20 @@ int xlate_command(const char* command, char* buffer, int size) {
     load_tables();
     out.add("{\"reloaded\":true,\"entries\":%zu}", xlate_tables.entries.size());
     return out.end("");
+}
+
+void xlate_save_untranslated() {
+    const std::unique_lock lock(xlate_mutex, std::try_to_lock); // a game that hangs may hold it for ever
+    if (!lock || !xlate_capture || folder.empty()) return;
+    size_t size = 4;
+    for (const auto& [hash, record] : xlate_captured) size += 2 * record.bytes.size() + 256;
+    std::string text(size, 0);
+    JsonText out = {text.data(), (int)size, 2};
+    text.resize((size_t)print_captured(out, false));
+    const std::filesystem::path path = folder / "untranslated.json";
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    const std::string reason = replace_file(path, text + "\n");
+    fprintf(stderr, "[xlate] %s %s%s\n", path.c_str(),
+            reason.empty() ? "lists the texts that have no translation" : "not written: ", reason.c_str());
 }

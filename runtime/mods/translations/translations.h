@@ -9,7 +9,10 @@
 
 // PSX_LANG wins over the language that is named here; "jp", "off" and "" leave the game as it is.
 void xlate_init(const std::filesystem::path& base, const std::string& language);
-void xlate_set_language(const std::string& language);
+void xlate_set_language(const std::string& language); // reads the files, unless it has them in this language
+
+// At the end of a run with PSX_XLATE_CAPTURE=1: translations/untranslated.json.
+void xlate_save_untranslated();
 
 // For translators, as JSON: "stats", "glyph", "reload", "vpatch", "todo" lists the texts that were seen and
 // have no translation, anything else lists all that were seen. Answers the length.

@@ -9,7 +9,27 @@
 #include <algorithm>
 #include <cstring>
 
-static const std::vector<u8> blank = {0x40, 0x81}, end_of_text = {0xFF, 0xFF};
+static void append(std::vector<u8>& bytes, const std::vector<u8>& more) {
+    bytes.insert(bytes.end(), more.begin(), more.end());
+}
+
+static const std::vector<u8> wide_blank = {0x40, 0x81}, end_of_text = {0xFF, 0xFF};
+
+// A translation in the letters of the bytes that it takes the place of.
+struct PlacedText {
+    bool one_byte;
+    std::vector<u8> bytes;
+
+    PlacedText(const std::string& text, const std::vector<u8>& source)
+        : one_byte(has_one_byte_letters(source)),
+          bytes(xlate_encode(text, one_byte ? Letters::one_byte : Letters::low_byte_first, true)) {}
+    // Cut or filled with blanks, as far as whole letters go.
+    void fit(size_t room) {
+        const size_t wanted = one_byte ? room : room & ~1ull;
+        while (bytes.size() < wanted) append(bytes, one_byte ? std::vector<u8>{' '} : wide_blank);
+        bytes.resize(wanted);
+    }
+};
 
 // Null unless all of it lies in main RAM.
 static u8* game_memory(u32 address, size_t length) {
@@ -32,37 +52,28 @@ static void write(u32 address, const std::vector<u8>& bytes) {
     text_image_refresh(physical_address(address), bytes.data(), (u32)bytes.size());
 }
 
-static void append(std::vector<u8>& bytes, const std::vector<u8>& more) {
-    bytes.insert(bytes.end(), more.begin(), more.end());
-}
-
 static void write_label(GlyphLabel& label) {
     if (!game_memory(label.address, label.width) || !holds(label.address, label.source)) return;
     std::string line = label.text;
     for (char& letter : line)
         if (letter >= 0 && letter < ' ') letter = ' ';
-    std::vector<u8> bytes = xlate_encode(line, true, false);
-    while (bytes.size() < label.width) append(bytes, blank);
-    bytes.resize(label.width & ~1u);
-    write(label.address, bytes);
+    PlacedText text(line, label.source);
+    text.fit(label.width);
+    write(label.address, text.bytes);
     label.patched = true;
 }
 
 static void write_message(InPlaceMessage& message) {
     if (!holds(message.address, message.source)) return;
     const size_t room = message.source.size();
-    // Unless the file says how the text ends, it ends as it did.
     const bool ffff = message.end == TextEnd::ffff ||
-                      (message.end == TextEnd::nul && holds(message.address + (u32)room, end_of_text));
-    std::vector<u8> bytes = xlate_encode(message.text, true, true);
+                      (message.end == TextEnd::as_it_was && holds(message.address + (u32)room, end_of_text));
+    PlacedText text(message.text, message.source);
     message.patched = true;
-    if (bytes.size() > room) bytes.resize(room & ~1ull);
-    if (bytes.empty()) return;
-    if (message.end != TextEnd::none) {
-        while (bytes.size() + 2 <= room) append(bytes, blank);
-        append(bytes, ffff ? end_of_text : std::vector<u8>{0});
-    }
-    write(message.address, bytes);
+    if (message.end != TextEnd::none || text.bytes.size() > room) text.fit(room);
+    if (text.bytes.empty()) return;
+    if (message.end != TextEnd::none) append(text.bytes, ffff ? end_of_text : std::vector<u8>{0});
+    write(message.address, text.bytes);
 }
 
 bool is_written_over(u32 address) {
@@ -78,7 +89,7 @@ void write_over_game_memory() {
     for (GlyphLabel& label : xlate_tables.labels) write_label(label);
     for (InPlaceMessage& message : xlate_tables.messages) write_message(message);
     for (MessageSeparator& separator : xlate_tables.separators) {
-        if (separator.done || !holds(separator.address, blank)) continue;
+        if (separator.done || !holds(separator.address, wide_blank)) continue;
         write(separator.address, end_of_text);
         separator.done = true;
     }

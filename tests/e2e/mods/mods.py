@@ -180,6 +180,7 @@ def main(display):
         "the car is faster": modded.car > plain.car + 3000,
         "a wrong guard leaves the game as it was": (refused.heading, refused.course) == (plain.heading, plain.course)
                                                    and abs(refused.car - plain.car) < 300,
+        "and names the mod": "changes/all expects other bytes" in (refused.folder / "mods/log.txt").read_text(),
         "and says so on one line": len(rejections) == 1 and "booting unmodified" in rejections[0],
         "the derived disc has the changes": (made.heading, made.course) == (modded.heading, modded.course),
         "every run has its music": all(run.music for run in (plain, modded, refused, made)),

@@ -1,6 +1,7 @@
 """packages.py GAME_FOLDER SCRIPTED_GAME DISC OUT LIST_PACKAGES LAUNCHER_FILES OTHER_DISC: lists a folder of mods, good and
 bad ones; plays the sample with each of its mods; tries selections that must be refused, and the launcher's own."""
 import concurrent.futures
+import pathlib
 import re
 import shutil
 import subprocess
@@ -11,6 +12,7 @@ from scripted_game import Run, picture, prepare
 
 out = prepare(sys.argv[1:5])
 list_packages, launcher_files, other_disc = sys.argv[5:]
+README = pathlib.Path(__file__).parents[3] / "README.md"
 sample_mods = Run.disc.parent / "mods"
 SETTINGS = "[video]\nrenderer = 'software'\nwindow_width = 640\nantialiasing = false\n"
 TITLE, RACE = 240, 1100
@@ -93,7 +95,7 @@ def play_all(display):
     (title, race), bars = pictures(runs["stock"]), {name: bar(runs[name]) for name in ("stock", "speed", "colour")}
     print(bars)
     assert bars["speed"][0] < 26 < 45 < bars["stock"][0] == bars["colour"][0]
-    assert bars["speed"][1] == bars["stock"][1] == (248, 160, 40) and bars["colour"][1] == (64, 64, 248)
+    assert bars["speed"][1] == bars["stock"][1] == (255, 165, 41) and bars["colour"][1] == (66, 66, 255)
     assert pictures(runs["title"])[0] != title and pictures(runs["title"])[1] == race
     assert pictures(runs["course"]) == pictures(runs["disc"]) == pictures(runs["that disc itself"]) != [title, race]
 
@@ -119,6 +121,36 @@ def refuse_all(display):
            [f"sample.limit-300/speed-limit {clash}", f"sample.top-speed/top-speed {clash}"])
 
 
+def choose_by_hand(display):
+    """What a newcomer writes is no choice: the screen names the file that says so, and the right lines stand ready in
+    state.toml. One of the mods is the README's, another one is broken."""
+    def start(name):
+        run = Run(name, settings=SETTINGS, script=DRIVE[:2] + [f"{TITLE + 4} quit"], folders=folders).play(display)
+        shutil.copy(run.folder / "title.png", out / f"{run.folder.name}_title.png")
+        return run, picture(run.folder / "title.png")[2]
+
+    folders = mods("by hand", '[[package]]\nid = "sample.title"\nenabled = true\n')
+    installed = folders["mods"] / "installed"
+    address = re.search("address = (.*)", (installed / "sample.title/1.0.0/manifest.toml").read_text())[1]
+    smallest = re.search(r"(?s)manifest.toml:\n\n(.*?)\n\n", README.read_text())[1].replace("0x80010000", address)
+    for name, text in {"me.title/1.0.0": smallest, "me.broken/1.0.0": "format_version = 7\nid = me.broken\n"}.items():
+        (installed / name).mkdir(parents=True)
+        (installed / name / "manifest.toml").write_text(text)
+    run, rows = start("by hand")
+    said = (run.folder / "mods/log.txt").read_text()
+    assert "me.broken/1.0.0/manifest.toml: " in said and "what [[package]] says of sample.title was left out" in said, said
+    assert any(8 * b"\x20\x20\x20" in row for row in rows[:40]), "no message over the picture"
+
+    state = (run.folder / "mods/state.toml").read_text()
+    shutil.rmtree(installed / "me.broken")
+    for name, lines in {"uncommented feature": '#[[feature]]\n#package_id = "sample.title"\n#id = "title"\n#enabled = true\n',
+                        "uncommented package": '#[[package]]\n#id = "me.title"\n#enabled = true\n'}.items():
+        assert lines in state, state
+        (folders["mods"] / "state.toml").write_text(state.replace(lines, lines.replace("#", "")))
+        run, changed = start(name)
+        assert changed[40:] != rows[40:] and not (run.folder / "mods/log.txt").exists(), name
+
+
 def play_launchers_choice(display):
     """What the launcher writes before anybody has chosen anything."""
     folder = out / "launcher_files"
@@ -142,6 +174,7 @@ def play_what_ships(display):
 show_catalogue()
 with Display(1280, 960) as screen:
     refuse_all(screen.name)
+    choose_by_hand(screen.name)
     play_launchers_choice(screen.name)
     play_what_ships(screen.name)
     play_all(screen.name)

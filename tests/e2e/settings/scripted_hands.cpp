@@ -2,7 +2,6 @@
 //   mod aspect 16 9          also: loading MULTIPLIER FRAMES, bezel PATH
 //   300 shot picture.png     a screenshot; frames count from the program's start
 //   400 forward 1            the lock of fast forward
-//   800 texts FILE           lists the game's texts that were seen and have no translation
 //   800 seen FILE            the displayed picture at the console's resolution, as wide as it was drawn
 //   500 save 3               a state into that slot; also: load 3
 //   600 rewind 5             back by so many snapshots
@@ -21,7 +20,6 @@
 #include "gpu/renderer_backend.h"
 #include "gpu/widescreen.h"
 #include "guest_run/pad_script.h"
-#include "mods/translations/translations.h"
 #include "states/rewind.h"
 #include "states/save_states.h"
 
@@ -51,7 +49,7 @@ static std::vector<Step> read_script() {
         step.frame = strtoull(first.c_str(), nullptr, 10);
         step.a = (u32)atoi(step.word.c_str());
         words >> step.b;
-        static const std::set<std::string> own = {"shot", "forward", "texts", "seen", "save",
+        static const std::set<std::string> own = {"shot", "forward", "seen",  "save",
                                                   "load", "rewind",  "hands", "quit"};
         if (first == "mod" || own.count(step.what))
             steps.push_back(step);
@@ -63,12 +61,6 @@ static std::vector<Step> read_script() {
     return steps;
 }
 static const std::vector<Step> steps = read_script();
-
-static void list_texts(const std::string& path) {
-    static char text[1 << 20];
-    xlate_command("todo", text, sizeof text);
-    std::ofstream(path) << text << "\n";
-}
 
 // And says how many polygons and rectangles the game has shown so far.
 static void write_seen(const std::string& path) {
@@ -119,7 +111,6 @@ void play_by_script() {
         if (step.frame != frame_number) continue;
         if (step.what == "shot") screenshot_request(step.word.c_str());
         if (step.what == "forward") fast_forward_on = step.word == "1", show_fast_forward();
-        if (step.what == "texts") list_texts(step.word);
         if (step.what == "seen") write_seen(step.word);
         if (step.what == "save") savestate_request_save((i32)step.a);
         if (step.what == "load") savestate_request_load((i32)step.a);
