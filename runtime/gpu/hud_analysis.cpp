@@ -38,6 +38,7 @@ static struct {
     HudCounters counters;
     HudItem dropped[DROPPED_MAX];
     int dropped_count;
+    u64 matched, moved;
 } hud;
 
 void widescreen_drop_hud_analysis() {
@@ -57,9 +58,15 @@ static void reset() {
 
 void widescreen_set_hud_squash(int on) {
     widescreen_hud_squash = on != 0;
+    hud.matched = hud.moved = 0;
     reset();
 }
 void widescreen_set_band_mode(int on) { band_mode = on != 0; }
+
+HudStatus widescreen_hud_status() {
+    return {widescreen_hud_squash, band_mode, hud.dense, hud.rank, hud.matched, hud.moved};
+}
+void widescreen_count_hud_piece(int moved) { ++(moved ? hud.moved : hud.matched); }
 
 static size_t mark(u32 source) { return source >> 2 & 4095; }
 

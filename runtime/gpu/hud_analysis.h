@@ -44,6 +44,15 @@ struct HudCounters {
     u32 backing_panels;
 };
 
+// Pieces of the HUD among the packets since it was switched on.
+struct HudStatus {
+    i32 squash, band_mode, dense;
+    i32 rank; // the slot it lies in, -1 = none
+    u64 matched, moved;
+};
+struct HudStatus widescreen_hud_status(void);
+void widescreen_count_hud_piece(int moved);
+
 // What was found in the latest list, as members of a JSON object without its braces; the length written.
 int widescreen_dump_hud_json(char* buffer, int size);
 

@@ -253,6 +253,7 @@ int gpu_hud_squash_centre(int* centre) {
         widescreen_drop_hud_analysis();
         return 0;
     }
+    widescreen_count_hud_piece(0);
     *centre = item->anchor;
     return 1;
 }
@@ -308,6 +309,7 @@ int gpu_squash_hud_rect(int* x, int y, int* width, int height) {
     if (!hud_centre({*x, y, *width, height}, &centre)) return 0;
     *x = centre + gpu_squash(*x - centre) + copy_offset();
     *width = squashed_width(*width);
+    widescreen_count_hud_piece(1);
     return 1;
 }
 
@@ -315,6 +317,7 @@ void gpu_squash_hud_quad(int xs[4], int ys[4]) {
     int centre;
     if (!widescreen_hud_squash || !quad_is_axis_rect(xs, ys) || !hud_centre(box_of(xs, ys), &centre)) return;
     for (int i = 0; i < 4; i++) xs[i] = centre + gpu_squash(xs[i] - centre) + copy_offset();
+    widescreen_count_hud_piece(1);
 }
 
 void gpu_widen_fullscreen_rect(int* x, int y, int* width, int height) {

@@ -1,8 +1,11 @@
 #include "mods/features.h"
 
+#include "bus/memory_bus.h"
+#include "gpu/display.h"
 #include "mods/active_plan.h"
 #include "mods/mods.h"
 #include "processor/hooks.h"
+#include "widescreen/site_values.h"
 
 #include <algorithm>
 #include <charconv>
@@ -32,6 +35,14 @@ std::filesystem::path mod_resource_path(const char* resource_id) {
             resource.resource_id == resource_id)
             return resource.path;
     return {};
+}
+
+u32 mod_read_guest_word(u32 address) { return psx_read32(address); }
+i32 mod_widescreen_margin() { return std::max(psx_ws_negsub_margin(), 0); }
+i32 mod_display_width() {
+    DisplayGeometry display;
+    get_display_geometry(&display);
+    return display.width;
 }
 
 static ModCounter mod_counters[MOD_COUNTERS]; // in the order of their first use

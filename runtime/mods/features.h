@@ -17,6 +17,11 @@ u32 mod_option_number(const char* package_id, const char* feature_id, const char
 // A file that the player has given to the feature whose code is running; empty = none.
 std::filesystem::path mod_resource_path(const char* resource_id);
 
+// What it may ask of the console.
+u32 mod_read_guest_word(u32 address);
+i32 mod_widescreen_margin(); // columns that the game computes with on each side; 0 = as ever
+i32 mod_display_width();
+
 // Counters for whoever looks into a hook's work. The name is a constant.
 struct ModCounter {
     const char* name;

@@ -5,7 +5,8 @@
 #include "mods/translations/translations.h"
 
 void mods_diagnostics(Diagnostics& out) {
-    out.add("frames", mod_frame_count, "derived_disc", mod_derived_disc().filename().string());
+    out.add("frames", mod_frame_count, "derived_disc", mod_derived_disc().filename().string(), "margin",
+            mod_widescreen_margin());
     u64 overflow;
     ModCounter counters[MOD_COUNTERS];
     const i32 count = mod_counters_read(counters, MOD_COUNTERS, &overflow);

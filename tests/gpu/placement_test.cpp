@@ -201,6 +201,8 @@ TEST_F(Placement, HudPiecesKeepTheirDistanceToTheAnchorOfTheAnalysis) {
     packet({0x60000000, at(281, 10), at(32, 8)});
     EXPECT_EQ(taken(), "flat_rect 281 10 32 8 0000\n");
     EXPECT_EQ(hud_dropped, 1) << "the packet is no longer the one that was analysed";
+    EXPECT_EQ(widescreen_hud_status().matched, 1u);
+    EXPECT_EQ(widescreen_hud_status().moved, 1u);
 
     // In a split screen, a piece of both halves is drawn twice, around their middles.
     widescreen_native_wide = item.both_sides = 1;

@@ -8,6 +8,7 @@
 #include "gpu/widescreen_hooks.h"
 #include "movie/mdec.h"
 #include "support/bare_machine.h"
+#include "widescreen/status.h"
 
 #include <gtest/gtest.h>
 
@@ -115,6 +116,37 @@ TEST_F(Scene, outlasts_pictures_that_show_little_of_it) {
     frame_number -= 100; // a state from before is loaded
     widescreen_forget_scene();
     EXPECT_EQ(flat_after(0), 1);
+}
+
+// What traces and reports say of it.
+TEST_F(Scene, has_a_status) {
+    begin(1);
+    widescreen_ratio_num = 4, widescreen_ratio_den = 3;
+    widescreen_set_force_3d(1);
+    widescreen_note_3d_activity(7);
+    draw_far();
+    pass(1);
+    const auto status = [] {
+        WidescreenStatus s;
+        widescreen_query_status(&s);
+        return s;
+    };
+    for (const bool more : {false, true}) {
+        if (more) widescreen_note_3d_activity(100), draw_far(), draw_far();
+        EXPECT_EQ(status().previous_activity, 7);
+        EXPECT_EQ(status().previous_offscreen_count, 4);
+    }
+    EXPECT_TRUE(status().scene_3d && status().squashes);
+    EXPECT_EQ(status().margin, 53);
+    EXPECT_EQ(status().margin_left, 0) << "the picture itself is as wide as ever";
+    widescreen_ratio_num = widescreen_ratio_den = 1;
+    widescreen_mode = 2, display_aspect_num = 16, display_aspect_den = 9;
+    EXPECT_EQ(status().extra_width, 106);
+    EXPECT_EQ(status().margin_left, 53);
+    display_aspect_num = 4, display_aspect_den = 3;
+    pass(2);
+    EXPECT_EQ(status().previous_activity, 0);
+    EXPECT_EQ(status().previous_offscreen_count, 0);
 }
 
 // And is shown when both of the game's pictures have their margins again.

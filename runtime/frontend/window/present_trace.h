@@ -13,6 +13,7 @@ struct PresentRecord {
     PresentedPicture picture;
     u8 aspect_differs, wide;
     i32 frames_since_change; // of the two before this
+    u16 activity, offscreen; // of the frame, as in widescreen/status.h
 };
 extern TraceRing<PresentRecord, 4096> present_trace;
 void present_trace_record(PresentedPicture picture, i32 width, i32 height);
