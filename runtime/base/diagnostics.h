@@ -111,6 +111,6 @@ class Diagnostics {
 
 typedef void DiagnosticsPart(Diagnostics& out);
 DiagnosticsPart board_diagnostics, sound_diagnostics, movie_diagnostics, ports_diagnostics,
-    geometry_diagnostics, drive_diagnostics, gpu_diagnostics, bus_diagnostics, widescreen_diagnostics,
-    processor_diagnostics, bios_diagnostics, reports_diagnostics, states_diagnostics, mods_diagnostics,
-    overlays_diagnostics, frontend_diagnostics;
+    geometry_diagnostics, drive_diagnostics, gpu_diagnostics, opengl_diagnostics, bus_diagnostics,
+    widescreen_diagnostics, processor_diagnostics, bios_diagnostics, reports_diagnostics, states_diagnostics,
+    mods_diagnostics, overlays_diagnostics, frontend_diagnostics;

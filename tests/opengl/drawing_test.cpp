@@ -1,7 +1,9 @@
 // What the game can tell of the renderer: the contents of VRAM, whenever it looks.
 #include "base/host_services.h"
+#include "gpu/opengl/custom_textures.h"
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/vram_events.h"
 #include "opengl/opengl_fixture.h"
 #include "support/mirrored_rectangles.h"
 
@@ -124,4 +126,78 @@ TEST_F(OpenGl, SoftwareCanStayTheAuthority) {
     EXPECT_EQ(vram_after(gl_readback_vram), software);
     EXPECT_EQ(gl_stats.readbacks, before);
     gl_dual_raster = 0;
+}
+
+// What reports say about the copies of VRAM is what happened to them.
+TEST_F(OpenGl, TheCopiesOfVramAreKeptTrackOf) {
+    start();
+    gl_sync_vram();
+    const u64 first = gl_vram_op_count();
+    active_backend->write_pixel(5, 6, 0x1234);
+    gp0({0x02F8F8F8, at(32, 40), at(16, 2)});
+    gp0({0x80000000, at(32, 40), at(100, 200), at(16, 2)});
+    gp0({0x60F8F8F8, at(300, 300), at(4, 3)});
+    VramComparison differences;
+    EXPECT_EQ(gl_compare_vram(&differences), 1 + 1) << "one of 977 differences is shown";
+    EXPECT_EQ(differences.different, 2 * 32u + 12) << "nobody has asked for them yet";
+    EXPECT_EQ(differences.bounds, (VramRect{32, 40, 303, 302}));
+    EXPECT_EQ(differences.samples[0].here, 0);
+    EXPECT_EQ(differences.samples[0].on_card, 0x7FFF);
+    EXPECT_GT(gl_vram_state().readbacks.count, 0);
+
+    const auto happened = [&](VramEventKind kind) {
+        VramEvent event;
+        for (u64 n = first; gl_vram_op_at(n, &event); n++)
+            if (event.kind == kind) return VramRect{event.x0, event.y0, event.x1, event.y1};
+        return VramRect{};
+    };
+    EXPECT_EQ(happened(VRAM_UPLOADED), (VramRect{5, 6, 5, 6}));
+    EXPECT_EQ(happened(VRAM_FILLED), (VramRect{32, 40, 47, 41}));
+    EXPECT_EQ(happened(VRAM_COPIED_FROM), (VramRect{32, 40, 47, 41}));
+    EXPECT_EQ(happened(VRAM_COPIED_TO), (VramRect{100, 200, 115, 201}));
+    EXPECT_TRUE(happened(VRAM_DRAWN).holds({300, 300, 303, 302}));
+
+    gl_readback_vram();
+    EXPECT_EQ(gl_compare_vram(&differences), 1);
+    EXPECT_EQ(differences.different, 0u);
+    EXPECT_EQ(gl_vram_state().readbacks.count, 0);
+}
+
+// A provider with a texture of 4 x 2 texels, red above blue and the last column masked and white.
+static int provider_calls;
+static void provide(u32 id, i32* width, i32* height) {
+    static const u16 texels[] = {0x001F, 0x001F, 0x001F, 0xFFFF, 0x7C00, 0x7C00, 0x7C00, 0xFFFF};
+    provider_calls++;
+    if (id != 7) return;
+    EXPECT_EQ(mod_texture_lookup(8, width, height), nullptr) << "it isn't asked from within itself";
+    mod_texture_table[id] = {texels, 4, 2};
+}
+
+TEST_F(OpenGl, PrimitivesAreTexturedFromWhatAModBrings) {
+    start(2);
+    gp0({0x0200F800, at(0, 0), at(64, 256)}); // VRAM's own texture is green
+    mod_set_texture_provider(provide);
+    const auto draw = [](int x) { // 6 x 3 texels of a texture with a palette
+        gp0({0xE1000000, 0x65808080, at(x, 0), 0, at(6, 3)});
+    };
+    EXPECT_EQ(gl_select_custom_texture(9), 0);
+    draw(100);
+    EXPECT_EQ(gl_select_custom_texture(7), 1);
+    draw(110);
+    EXPECT_EQ(gl_select_custom_texture(7), 1);
+    gp0({0x25808080, at(120, 0), 0, at(124, 0), 4, at(120, 2), 2 << 8}); // a triangle
+    EXPECT_EQ(gl_select_custom_texture(0), 1);
+    draw(130);
+    EXPECT_EQ(provider_calls, 2) << "once for each";
+
+    for (const int x : {100, 130}) EXPECT_EQ(pixel(x, 1), 0x03E0);
+    const u16 expected[3][6] = {{0x001F, 0x001F, 0x001F, 0xFFFF, 0xFFFF, 0xFFFF},
+                                {0x7C00, 0x7C00, 0x7C00, 0xFFFF, 0xFFFF, 0xFFFF},
+                                {0x7C00, 0x7C00, 0x7C00, 0xFFFF, 0xFFFF, 0xFFFF}};
+    for (int y = 0; y < 3; y++)
+        for (int x = 0; x < 6; x++) EXPECT_EQ(pixel(110 + x, y), expected[y][x]) << x << ", " << y;
+    EXPECT_EQ(pixel(121, 0), 0x001F);
+    EXPECT_EQ(pixel(120, 1), 0x7C00);
+    mod_set_texture_provider(nullptr);
+    mod_texture_table[7] = {};
 }

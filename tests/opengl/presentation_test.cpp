@@ -3,8 +3,10 @@
 #include "gpu/crt_colours.h"
 #include "gpu/display.h"
 #include "gpu/opengl/blending.h"
+#include "gpu/opengl/present_probe.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/presentation.h"
+#include "gpu/opengl/render_passes.h"
 #include "gpu/opengl/state.h"
 #include "gpu/opengl/upscalers.h"
 #include "opengl/opengl_fixture.h"
@@ -284,4 +286,81 @@ TEST_F(Presentation, BlendsFramesByTheClock) {
     EXPECT_EQ(gl_present_count, count + 1);
     gl_set_static_screen(0);
     gl_configure_frame_blending(0, 0, 144, 0, 60);
+}
+
+// Blue, green and red pictures that a game draws between a black frame and the next one.
+TEST_F(Presentation, PicturesThatTheGameDrawsBetweenItsFramesTakeThePlaceOfBlends) {
+    open(320, 240);
+    gl_configure_frame_blending(1, BLEND_HOLD, 240, 0, 60);
+    gl_set_flip_aware_blending(1);
+    EXPECT_EQ(gl_prepare_render_passes(4), nullptr) << "no frame tells the size yet";
+    show();
+    const std::string folder = std::filesystem::path(OUT_FOLDER) / "render_passes";
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+    EXPECT_EQ(gl_set_blend_dump(folder.c_str(), 1), 1);
+
+    const auto hand_over = [](i32 display_x) {
+        GlRenderPasses* const passes = gl_prepare_render_passes(4);
+        ASSERT_TRUE(passes);
+        for (u32 i = 0; i < 4; i++) {
+            passes->positions[i] = i * 0x4000;
+            gl_draw_to(passes->pictures[i].framebuffer, {0, 0, 320, 240});
+            gl_clip_nothing();
+            gl.ClearColor(i == 3, i == 2, i == 1, 1);
+            gl.Clear(GL_COLOR_BUFFER_BIT);
+        }
+        passes->display_x = display_x, passes->display_y = 0;
+        passes->valid = true;
+    };
+    static std::vector<u32> seen;
+    swapped = [] { seen.push_back(window.pixel(160, 120)); };
+    const auto next_frame = [] {
+        seen.clear();
+        gp0({0x60F8F8F8, at(0, 0), at(320, 240)});
+        show();
+    };
+    hand_over(0);
+    next_frame();
+    ASSERT_GE(seen.size(), 3u);
+    EXPECT_EQ(seen.back() & 0xFF0000, 0xFF0000u) << "the last pass";
+    EXPECT_NE(seen[0], seen[1]);
+    EXPECT_EQ(gl_render_pass_stats.flips, 1u);
+    EXPECT_EQ(gl_render_pass_stats.presents, seen.size());
+    EXPECT_TRUE(std::filesystem::exists(folder + "/g000_03_a49152.png"));
+    u64 bytes;
+    EXPECT_EQ(gl_render_pass_memory(&bytes), 4u);
+    EXPECT_EQ(bytes, 4u * 4 * 320 * 240);
+
+    hand_over(320); // of another picture than the one that comes
+    next_frame();
+    for (const u32 pixel : seen) EXPECT_GE(pixel & 0xFF, 248u);
+    EXPECT_EQ(gl_render_pass_stats.flips, 1u);
+    EXPECT_EQ(gl_render_pass_stats.dropped, 1u);
+    gl_set_render_pass_refuse(1);
+    EXPECT_EQ(gl_prepare_render_passes(1), nullptr);
+    gl_set_render_pass_refuse(0);
+    gl_set_flip_aware_blending(0);
+    gl_configure_frame_blending(0, 0, 240, 0, 60);
+}
+
+TEST_F(Presentation, CanBeProbed) {
+    setenv("PSX_GL_PRESENT_PROBE", "1", 1);
+    open(640, 480);
+    gp0({0x600000F8, at(0, 0), at(320, 240)}); // red
+    show();
+    gl_present_black();
+    PresentProbe picture, black;
+    const u64 count = gl_present_probe_count();
+    ASSERT_TRUE(gl_present_probe_at(count - 2, &picture) && gl_present_probe_at(count - 1, &black));
+    EXPECT_FALSE(gl_present_probe_at(count, &black));
+    EXPECT_EQ(picture.kind, PRESENT_DISPLAY);
+    EXPECT_EQ(picture.source, (GlRect{0, 0, 320, 240}));
+    EXPECT_EQ(picture.target, (GlRect{0, 0, 640, 480}));
+    EXPECT_EQ(picture.error, 0);
+    EXPECT_TRUE(picture.drawn_known);
+    EXPECT_GE(picture.shown[0], 248);
+    EXPECT_EQ(picture.drawn[0], 248);
+    EXPECT_EQ(picture.shown[2], 0);
+    EXPECT_EQ(black.kind, PRESENT_BLACK);
 }

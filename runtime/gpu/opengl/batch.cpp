@@ -4,6 +4,7 @@
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/vram_events.h"
 #include "gpu/opengl/wide_surfaces.h"
 #include "gpu/software/backend.h"
 
@@ -25,6 +26,7 @@ struct BatchKind {
     bool two_passes; // holds one primitive
     i32 filter;
     i32 stretched;
+    GLuint texture; // 0 = VRAM's words
     bool operator==(const BatchKind&) const = default;
 };
 static BatchKind kind;
@@ -99,6 +101,7 @@ void gl_flush_batch() {
     const DrawProgram& program = gl_programs.draw[kind.filter];
     gl_use_program(program.program);
     gl_use_vertices(vertex_array);
+    kind.texture ? gl_use_texture(UNIT_WORDS, kind.texture) : gl_use_vram_words();
     gl.BufferData(GL_ARRAY_BUFFER, vertex_count * (GLsizeiptr)sizeof(GlVertex), vertices, GL_STREAM_DRAW);
     const VramRect& area = kind.area;
     gl_for_surfaces([&](const GlSurface& surface) {
@@ -109,6 +112,15 @@ void gl_flush_batch() {
             draw_on(*gl_wide_target, part.clip, program, part.stretch);
     vertex_count = 0;
     gl_stats.batches++;
+}
+
+static BatchEnd why_it_ends(const BatchKind& wanted) {
+    if (wanted.two_passes || wanted.texture != kind.texture) return END_ALONE;
+    if (wanted.area != kind.area) return END_AREA;
+    if (wanted.difference != kind.difference) return END_BLENDING;
+    if (wanted.respects_mask != kind.respects_mask || wanted.sets_mask != kind.sets_mask) return END_MASK;
+    if (wanted.filter != kind.filter) return END_FILTER;
+    return wanted.stretched != kind.stretched ? END_WIDE : END_FULL;
 }
 
 void gl_emit(const GlPrimitive& primitive, const GlVertex* added, i32 count) {
@@ -122,11 +134,16 @@ void gl_emit(const GlPrimitive& primitive, const GlVertex* added, i32 count) {
                               difference,
                               two_passes,
                               primitive.filter,
-                              primitive.stretched};
-    if (two_passes || wanted != kind || vertex_count + count > BATCH_VERTICES) gl_flush_batch();
+                              primitive.stretched,
+                              primitive.texture};
+    if (two_passes || wanted != kind || vertex_count + count > BATCH_VERTICES) {
+        if (vertex_count) gl_stats.ended_by[why_it_ends(wanted)]++;
+        gl_flush_batch();
+    }
     kind = wanted;
     if (check) gl_renew_stencil();
     gl_note_drawn(primitive.covered, check);
+    gl_log_vram_event(VRAM_DRAWN, primitive.covered);
     if (!vertex_count) leftmost = rightmost = added->x;
     for (i32 i = 0; i < count; i++)
         leftmost = std::min(leftmost, added[i].x), rightmost = std::max(rightmost, added[i].x);

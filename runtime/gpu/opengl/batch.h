@@ -23,6 +23,7 @@ struct GlPrimitive {
     i32 filter;       // 0 nearest, 1 bilinear, 2 stable
     VramRect covered; // inside the drawing area
     i32 stretched;    // on a wide surface: 0 no, 1 across its width, 2 beyond the picture's old edges
+    GLuint texture;   // in place of VRAM's words; 0 = those
 };
 
 bool gl_create_batch();

@@ -3,6 +3,7 @@
 #include "base/environment.h"
 #include "gpu/opengl/pipeline.h"
 #include "gpu/opengl/programs.h"
+#include "gpu/opengl/render_passes.h"
 #include "gpu/opengl/render_target.h"
 #include "gpu/opengl/state.h"
 
@@ -57,6 +58,7 @@ void gl_reset_blending() {
     next_frame = next_present = 0;
     cadence = {0, 0, {-1, -1}, 0, 1};
     gl_blending_stats.frames_per_change = 1;
+    gl_forget_render_passes();
 }
 
 void gl_delete_blending() {
@@ -64,6 +66,7 @@ void gl_delete_blending() {
     gl.DeleteProgram(program);
     program = 0;
     gl_reset_blending();
+    gl_delete_render_passes();
 }
 
 void gl_configure_frame_blending(int enabled, int mode, double host_hz, double present_rate,
@@ -132,6 +135,7 @@ void gl_blend_capture(u32 framebuffer, const GlRect& area, const i32 (&keys)[2],
                        GL_COLOR_BUFFER_BIT, GL_NEAREST);
     captured = std::min(captured + 1, 2);
     gl_blending_stats.captures++;
+    if (config.flip_aware) gl_expect_render_passes(keys, current);
 }
 
 static bool build_program() {
@@ -146,21 +150,28 @@ static bool build_program() {
     return true;
 }
 
-static GLuint blend_frames(double weight) {
-    if (captured < 2 || weight >= 1 || !build_program() ||
+static GLuint blend(GLuint before, GLuint after, double weight, bool by_change) {
+    if (before == after || weight >= 1 || !build_program() ||
         !gl_size_target(blended, current.width, current.height))
-        return current.texture;
+        return after;
     gl_set_blend(NO_BLEND);
     gl_set_stencil(NO_STENCIL);
     gl_clip_nothing();
     gl_draw_to(blended.framebuffer, {0, 0, blended.width, blended.height});
-    gl_use_texture(UNIT_PICTURE, previous.texture);
-    gl_use_texture(UNIT_EXTRA, current.texture);
+    gl_use_texture(UNIT_PICTURE, before);
+    gl_use_texture(UNIT_EXTRA, after);
     gl_use_program(program);
     gl.Uniform1f(weight_uniform, (float)weight);
-    gl.Uniform1i(mode_uniform, config.mode == BLEND_BY_CHANGE);
+    gl.Uniform1i(mode_uniform, by_change);
     gl_draw_everywhere();
     return blended.texture;
+}
+
+static GLuint picture_at(double time, double weight) {
+    GlPassPair passes;
+    if (gl_render_pass_at(time, &passes)) return blend(passes.lower, passes.upper, passes.weight, false);
+    if (captured < 2 || config.mode == BLEND_HOLD) return current.texture;
+    return blend(previous.texture, current.texture, weight, config.mode == BLEND_BY_CHANGE);
 }
 
 // PSX_GL_INTERP_DIAG
@@ -185,9 +196,12 @@ void gl_present_blended(void (*show)(u32 texture)) {
     next_frame = end;
     while (next_present + step <= now) next_present += step; // late ones are left out, not hurried through
 
-    const auto show_at = [=](double progress) {
+    gl_start_render_passes(start, frame, current);
+
+    const auto show_at = [=](double time) {
+        const double progress = std::clamp((time - start) / frame, 0.0, 1.0);
         const double weight = cadence.start_weight + (cadence.end_weight - cadence.start_weight) * progress;
-        show(blend_frames(config.mode == BLEND_HOLD ? 1 : weight));
+        show(picture_at(time, weight));
         gl_blending_stats.presents++;
     };
     bool shown = false;
@@ -195,10 +209,10 @@ void gl_present_blended(void (*show)(u32 texture)) {
         const double due = std::min(end, std::max(gl_host.seconds(), next_present));
         next_present += step;
         gl_host.wait_until(due);
-        show_at(std::clamp((due - start) / frame, 0.0, 1.0));
+        show_at(due);
         shown = true;
     }
-    if (!shown) show_at(1); // however late it is, the game's picture is seen
+    if (!shown) show_at(end); // however late it is, the game's picture is seen
     gl_host.wait_until(end);
     report_cadence();
 }
@@ -206,6 +220,11 @@ void gl_present_blended(void (*show)(u32 texture)) {
 static i32 render_pass_refuse = -1; // not asked yet
 
 void gl_set_render_pass_refuse(int on) { render_pass_refuse = on != 0; }
+
+bool gl_blended_size(i32* width, i32* height) {
+    *width = current.width, *height = current.height;
+    return captured;
+}
 
 int gl_render_pass_refusal() {
     if (render_pass_refuse < 0) {

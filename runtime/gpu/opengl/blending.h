@@ -30,7 +30,8 @@ void gl_blend_capture(u32 framebuffer, const GlRect& area, const i32 (&keys)[2],
 // Lasts until the next frame is due. show(texture) puts a picture of the captured size into the window.
 void gl_present_blended(void (*show)(u32 texture));
 
-// Whether intermediate pictures that the game itself draws would be taken: 0 yes, 1 blending is off, 2
-// refused, 6 no frame yet.
+// Whether pictures that the game itself draws between its frames (render_passes.h) would be taken: 0 yes, 1
+// blending is off, 2 refused, 6 no frame yet.
 int gl_render_pass_refusal();
 void gl_set_render_pass_refuse(int on);
+bool gl_blended_size(i32* width, i32* height); // of the frames; false = there is none yet

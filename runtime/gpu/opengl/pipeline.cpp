@@ -3,6 +3,7 @@
 #include "base/environment.h"
 #include "gpu/gpu.h"
 #include "gpu/opengl/batch.h"
+#include "gpu/opengl/custom_textures.h"
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/presentation.h"
@@ -118,6 +119,7 @@ static void delete_pipeline() {
     gl_delete_surface(gl_vram_surface);
     gl_delete_copy_scratch();
     gl_delete_vram_words();
+    gl_delete_custom_textures();
     gl_delete_batch();
     gl_delete_presentation();
     gl_delete_programs();

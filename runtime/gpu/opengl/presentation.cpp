@@ -8,6 +8,7 @@
 #include "gpu/opengl/blending.h"
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/pipeline.h"
+#include "gpu/opengl/present_probe.h"
 #include "gpu/opengl/present_program.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/programs.h"
@@ -45,7 +46,7 @@ static struct {
     GlRect display; // in VRAM
     i32 lines;      // of the console
     float share;    // of the columns that a whole picture has
-    bool smooth, fit43;
+    bool smooth, fit43, blended;
     i32 window_width, window_height;
     u32 redraws; // of the settings
     const CrtColorTable* colours;
@@ -178,7 +179,7 @@ static bool upscale(Source& source, const GlRect& target, const GlPicture& pictu
     return result != 0;
 }
 
-static void draw_picture(Window window) {
+static GlRect draw_picture(Window window) {
     GlRect target = fit_display(window, shown.fit43);
     Source source = shown.source;
     if (shown.lines < 192) { // a letterboxed movie isn't blown up
@@ -209,6 +210,16 @@ static void draw_picture(Window window) {
     shown.colours = display_colour_table();
     gl_set_television_colours(shown.colours);
     draw_source(source, target, picture, linear);
+    return target;
+}
+
+static void probe_window(const GlRect& target) {
+    const Source& source = shown.source;
+    const GlRect part = {source.x, source.y, source.w, source.h};
+    if (shown.kind <= shown.BLACK) return gl_present_probe(PRESENT_BLACK, {}, target);
+    if (shown.kind == shown.PIXELS) return gl_present_probe(PRESENT_PIXELS, part, target);
+    shown.blended ? gl_present_probe(PRESENT_BLEND, part, target)
+                  : gl_present_probe(PRESENT_DISPLAY, shown.display, target);
 }
 
 static void draw_crosshairs(Window window) {
@@ -270,8 +281,10 @@ void gl_present_last_frame() {
     gl_clip_nothing();
     gl.ClearColor(0, 0, 0, 1);
     gl.Clear(GL_COLOR_BUFFER_BIT);
+    GlRect picture{};
+    if (shown.kind > shown.BLACK) picture = draw_picture(window);
+    probe_window(picture);
     if (shown.kind > shown.BLACK) {
-        draw_picture(window);
         gl_draw_to(0, {0, 0, window.width, window.height});
         draw_crosshairs(window);
     }
@@ -352,6 +365,7 @@ static const GlSurface& take_source(const GlSurface& whole, const GlRect& displa
                     first_row * s,   display.w * s,       display.h * s};
     shown.lines = display.h;
     shown.share = 1;
+    shown.blended = false;
     return surface;
 }
 
@@ -361,6 +375,7 @@ static void blend_display(const GlSurface& surface, bool changed) {
     const i32 keys[2] = {shown.display.x, shown.display.y};
     gl_blend_capture(surface.framebuffer, {source.x, source.y, source.w, source.h}, keys, changed);
     shown.source = {0, source.w, source.h, 0, 0, source.w, source.h};
+    shown.blended = true;
     gl_present_blended([](GLuint texture) {
         shown.source.texture = texture;
         gl_present_last_frame();

@@ -2,6 +2,7 @@
 #include "gpu/opengl/primitives.h"
 
 #include "gpu/opengl/batch.h"
+#include "gpu/opengl/custom_textures.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/vram_copies.h"
 #include "gpu/opengl/wide_drawing.h"
@@ -12,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 GlDrawState gl_draw_state;
 
@@ -49,12 +51,25 @@ static VramRect covered_by(const GlVertex* vertices, i32 count) {
         .within(ALL_OF_VRAM);
 }
 
+// The whole of it takes the place of the texture page, without palette and window.
+static void texture_from(const GlCustomTexture& texture, GlVertex* vertices, i32 count) {
+    const u8 last[2] = {(u8)std::min(texture.width - 1, 255), (u8)std::min(texture.height - 1, 255)};
+    for (GlVertex& vertex : std::span(vertices, (size_t)count)) {
+        vertex.texture = (vertex.texture & 0x780) | 2 << 5;
+        vertex.window &= 1 << 20;
+        for (i32 i = 0; i < 4; i++) vertex.limits[i] = std::min(vertex.limits[i], last[i & 1]);
+    }
+}
+
 static void emit(bool textured, i32 filter, GlVertex* vertices, i32 count) {
+    const GLuint texture = textured ? gl_custom_texture.texture : 0;
+    if (texture) texture_from(gl_custom_texture, vertices, count);
     VramRect covered = covered_by(vertices, count);
     // What lies beside the drawing area changes a wide surface in these rows.
     if (gl_wide_target && covered.x0 > covered.x1) covered.x0 = covered.x1 = sw_area_x1;
     const i32 stretched = gl_wide_target ? nw_primitive_selected() : 0;
-    if (!covered.empty()) gl_emit({textured, blending(), filter, covered, stretched}, vertices, count);
+    if (!covered.empty())
+        gl_emit({textured, blending(), filter, covered, stretched, texture}, vertices, count);
 }
 
 // Brings over what an earlier primitive drew into this one's texture or palette.

@@ -5,6 +5,7 @@
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/programs.h"
+#include "gpu/opengl/vram_events.h"
 #include "gpu/opengl/wide_surfaces.h"
 
 #include <chrono>
@@ -36,6 +37,8 @@ void gl_delete_vram_words() {
     gl.DeleteTextures(1, &words);
     words = words_framebuffer = 0;
 }
+
+void gl_use_vram_words() { gl_use_texture(UNIT_WORDS, words); }
 
 static u64 tile_columns(i32 x0, i32 x1) { return ~0ull >> (63 - x1 / 16) & ~0ull << x0 / 16; }
 
@@ -80,7 +83,7 @@ void gl_mark_vram_dirty_wrapped(i32 x, i32 y, i32 width, i32 height) {
 }
 
 static void upload_words(const VramRect& rect) {
-    gl_use_texture(UNIT_WORDS, words);
+    gl_use_vram_words();
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 2);
     gl.PixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_WIDTH);
     gl.TexSubImage2D(GL_TEXTURE_2D, 0, rect.x0, rect.y0, rect.width(), rect.height(), GL_RED_INTEGER,
@@ -98,6 +101,7 @@ void gl_upload_dirty_vram() {
     const auto uploads = std::exchange(dirty, {});
     for (const VramRect& rect : uploads) {
         upload_words(rect), mark_tiles(rect), unmasked.add_anyhow(rect);
+        gl_log_vram_event(VRAM_UPLOADED, rect);
         gl_stats.uploaded_pixels += (u64)(rect.width() * rect.height());
     }
     const u64 taken = nanoseconds();
@@ -150,6 +154,7 @@ void gl_pack_hires(const VramRect& wanted) {
         }
         gl_clip({rect.x0, rect.y0, rect.width(), rect.height()});
         gl_draw_everywhere();
+        gl_log_vram_event(VRAM_PACKED, rect);
         drawn.remove(i);
     }
     gl_stats.packs++;
@@ -171,8 +176,10 @@ void gl_readback_vram() {
     gpu_hand_over_upload(); // or the pixels that came in so far would be overwritten
     gl_sync_vram();
     for (const VramRect& rect : wanted) gl_pack_hires(rect);
-    for (const VramRect& rect : wanted)
+    for (const VramRect& rect : wanted) {
         read_words(rect, gpu_vram + vram_index((u32)rect.x0, (u32)rect.y0), VRAM_WIDTH);
+        gl_log_vram_event(VRAM_READ_BACK, rect);
+    }
     gl_stats.readbacks++;
 }
 
@@ -182,8 +189,16 @@ int gl_read_vram_rect(i32 x, i32 y, i32 width, i32 height, u16* destination) {
     gl_sync_vram();
     gl_pack_hires(rect);
     read_words(rect, destination, width);
+    gl_log_vram_event(VRAM_READ, rect);
     return 1;
 }
+
+template <i32 Capacity> static VramWaiting waiting(const VramRects<Capacity>& rects) {
+    VramWaiting all = {rects.count, rects.rects[0]};
+    for (const VramRect& rect : rects) all.bounds = all.bounds.with(rect);
+    return all.count ? all : VramWaiting{};
+}
+GlVramState gl_vram_state() { return {waiting(dirty), waiting(drawn), waiting(unread)}; }
 
 void gl_reload_vram() {
     if (!gl_ready) return;

@@ -6,6 +6,7 @@
 
 bool gl_create_vram_words(); // the texture of 16-bit words
 void gl_delete_vram_words();
+void gl_use_vram_words(); // as what programs read from
 
 // gpu_vram is newer there. The wrapped form takes a rectangle that may cross the edges.
 void gl_mark_vram_dirty(i32 x0, i32 y0, i32 x1, i32 y1);
@@ -28,9 +29,21 @@ int gl_vram_rect_dirty(i32 x, i32 y, i32 width, i32 height);
 void gl_clear_dirty_tiles(i32 x, i32 y, i32 width, i32 height);
 void gl_reset_dirty_tiles(); // all of them changed
 
+// What waits to be taken over from one copy to the next.
+struct VramWaiting {
+    i32 count;
+    VramRect bounds; // of all together
+};
+struct GlVramState {
+    VramWaiting uploads, packs, readbacks;
+};
+GlVramState gl_vram_state();
+
 // Since the start, for diagnostics and measurements.
+enum BatchEnd { END_ALONE, END_AREA, END_BLENDING, END_MASK, END_FILTER, END_WIDE, END_FULL, BATCH_ENDS };
 struct GlStats {
     u64 batches, blended_alone; // the second: blended primitives that needed a batch of their own
+    u64 ended_by[BATCH_ENDS];   // why the next primitive couldn't join a batch
     u64 uploads, packs, readbacks;
     u64 upload_calls, uploaded_pixels;
     u64 upload_ns, redraw_ns; // taking words over, and drawing them into the surfaces

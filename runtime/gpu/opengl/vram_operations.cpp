@@ -6,6 +6,7 @@
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/vram_events.h"
 #include "gpu/software/backend.h"
 
 #include <algorithm>
@@ -35,7 +36,9 @@ void gl_fill_surfaces(i32 x, i32 y, i32 w, i32 h, u16 colour) {
                        gl_clip(surface.place(left, top, columns, rows));
                        gl.Clear(GL_COLOR_BUFFER_BIT);
                    });
-                   gl_note_drawn({left, top, left + columns - 1, top + rows - 1}, false);
+                   const VramRect filled = {left, top, left + columns - 1, top + rows - 1};
+                   gl_note_drawn(filled, false);
+                   gl_log_vram_event(VRAM_FILLED, filled);
                });
 }
 
@@ -134,8 +137,13 @@ void gl_copy_on_surfaces(i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
         gl_for_surfaces([=](const GlSurface& surface) {
             copy_rows(surface, sx, sy + row, dx, dy + row, w, std::min(band, h - row));
         });
+    for_pieces(sx, sy, w, h, [](i32 x, i32 y, i32 columns, i32 rows, i32, i32) {
+        gl_log_vram_event(VRAM_COPIED_FROM, {x, y, x + columns - 1, y + rows - 1});
+    });
     for_pieces(dx, dy, w, h, [](i32 x, i32 y, i32 columns, i32 rows, i32, i32) {
-        gl_note_drawn({x, y, x + columns - 1, y + rows - 1}, sw_mask_check != 0);
+        const VramRect copied = {x, y, x + columns - 1, y + rows - 1};
+        gl_note_drawn(copied, sw_mask_check != 0);
+        gl_log_vram_event(VRAM_COPIED_TO, copied);
     });
 }
 
