@@ -43,6 +43,17 @@ void StartRemoval(const GameInfo& game, GameJobs& jobs) {
              [&game](Task&) { return RemoveInstalledGame(game); });
 }
 
+static void TellOfDownload(const GameInfo& game, GameJobs& jobs) {
+    if (!jobs.install.ok) {
+        jobs.message = jobs.check.message.empty() ? "No release is out yet." : jobs.check.message;
+        return;
+    }
+    const std::string version = "version " + jobs.check.release->version;
+    jobs.message = game.title + (jobs.previous_version.empty() ? " " + version + " is downloaded."
+                                                               : " is updated to " + version + ".");
+    jobs.available_version.clear();
+}
+
 bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
     std::string text;
     const int ended = jobs.task.TakeResult(&text);
@@ -57,6 +68,10 @@ bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
         jobs.message = "Installed. Your copy of " + std::string(game.title) + " is ready to play.";
     else if (kind == GameJobKind::Removal)
         jobs.message = std::string(game.title) + " is removed from this PC. Your saves and backups are kept.";
+    else if (kind == GameJobKind::UpdateCheck)
+        jobs.available_version = jobs.check.release ? jobs.check.release->version : "";
+    else if (kind == GameJobKind::Download)
+        TellOfDownload(game, jobs);
     return true;
 }
 

@@ -1,6 +1,7 @@
 // One record a game for what runs in the background for it, and for what came of it.
 #pragma once
 
+#include "updates/self_update.h"
 #include "work/hub.h"
 #include "work/task.h"
 
@@ -16,7 +17,11 @@ struct GameJobs {
     GameJobKind told = GameJobKind::None; // that job's kind
     bool error = false;
     std::string available_version; // found by an update check
-    Task task;                     // last: its thread ends before the rest does
+    // Of games with releases of their own.
+    std::string previous_version; // before a download; empty: there was none
+    UpdateCheckResult check;
+    InstallResult install;
+    Task task; // last: its thread ends before the rest does
 };
 
 // Installs the games of another console, for a launcher whose catalogue lists any: a task's body.

@@ -44,4 +44,21 @@ void MemorySettings::Set(std::string_view key, std::string value) {
     values.insert_or_assign(std::string(key), std::move(value));
 }
 
+CallbackSettings::CallbackSettings(std::string its_true, std::string its_false) {
+    true_word = std::move(its_true), false_word = std::move(its_false);
+}
+
+std::string CallbackSettings::Get(std::string_view key, std::string_view fallback) {
+    std::string value = get_fn ? get_fn(key) : "";
+    return value.empty() ? std::string(fallback) : value;
+}
+
+void CallbackSettings::Set(std::string_view key, std::string value) {
+    if (set_fn) set_fn(key, value);
+}
+
+void CallbackSettings::ResetAll() {
+    if (reset_fn) reset_fn();
+}
+
 } // namespace cvf

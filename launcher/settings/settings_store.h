@@ -42,4 +42,19 @@ class MemorySettings : public SettingsStore {
     std::map<std::string, std::string, std::less<>> values;
 };
 
+// Kept by whoever made it, who may leave any of the four out.
+class CallbackSettings : public SettingsStore {
+  public:
+    explicit CallbackSettings(std::string its_true = "on", std::string its_false = "off");
+    std::string Get(std::string_view key, std::string_view fallback) override;
+    void Set(std::string_view key, std::string value) override;
+    bool Save() override { return !save_fn || save_fn(); }
+    void ResetAll() override;
+
+    std::function<std::string(std::string_view key)> get_fn;
+    std::function<void(std::string_view key, const std::string& value)> set_fn;
+    std::function<bool()> save_fn;
+    std::function<void()> reset_fn;
+};
+
 } // namespace cvf

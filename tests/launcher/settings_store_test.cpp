@@ -37,3 +37,24 @@ TEST(SettingsStore, UnderstandsWhatPeopleWrite) {
     store.SetInt("key", -42);
     EXPECT_EQ(store.Get("key", ""), "-42");
 }
+
+TEST(SettingsStore, CanBeKeptByWhoeverMadeIt) {
+    CallbackSettings store("true", "false");
+    store.Set("key", "lost");
+    store.ResetAll();
+    EXPECT_EQ(store.Get("key", "fallback"), "fallback");
+    EXPECT_TRUE(store.Save());
+
+    std::string kept;
+    store.get_fn = [&](std::string_view key) { return key == "key" ? kept : ""; };
+    store.set_fn = [&](std::string_view, const std::string& value) { kept = value; };
+    store.save_fn = [] { return false; };
+    store.reset_fn = [&] { kept.clear(); };
+    EXPECT_TRUE(store.GetBool("key", true)) << "an empty value is none";
+    store.SetBool("key", true);
+    EXPECT_EQ(kept, "true");
+    EXPECT_TRUE(store.GetBool("key", false));
+    EXPECT_FALSE(store.Save());
+    store.ResetAll();
+    EXPECT_EQ(store.Get("key", "fallback"), "fallback");
+}
