@@ -18,7 +18,7 @@ static struct {
     fs::path path;
     std::string lines;
     u32 mods, translations;
-    bool all_off; // one mod has cost all of them
+    bool all_off;
     bool shown = true;
     u32 frames;
 } record;
@@ -68,7 +68,6 @@ void show_unusable() {
     const std::string mods = counted(record.mods, "mod"),
                       translations = counted(record.translations, "translation");
     const std::string both = mods + (mods.empty() || translations.empty() ? "" : " and ") + translations;
-    const std::string text =
-        record.all_off ? "All mods are off, as one doesn't fit" : both + " couldn't be used";
+    const std::string text = record.all_off ? "All mods are off" : both + " couldn't be used";
     osd_show_toast((text + ": mods/log.txt").c_str(), SHOWN_MS);
 }

@@ -7,6 +7,7 @@
 #include "frontend/start/widescreen_setup.h"
 #include "gpu/display_aspect.h"
 #include "mods/derived_disc.h"
+#include "mods/mods_log.h"
 #include "mods/translations/translations.h"
 #include "overlays/overlays.h"
 #include "reports/fatal_stop.h"
@@ -19,7 +20,7 @@ int read_mods(Startup& startup) {
     std::string error;
     if (!mod_runtime_init(startup.folder() / "mods", startup.game.id, startup.game.entry_pc,
                           startup.game.exe_path.filename(), error))
-        fprintf(stderr, "vantrel: mods unavailable: %s\n", error.c_str());
+        report_unusable(Unusable::all_mods, "mods unavailable: " + error);
     return GO_ON;
 }
 

@@ -167,7 +167,7 @@ TranslationTables read_translations(const fs::path& folder, const std::string& l
         try {
             Reader reader{language};
             add_file(tables, reader.read_file(path));
-            if (reader.unwritable)
+            if (reader.unwritable && !is_language_off(language))
                 report_unusable(Unusable::translation,
                                 fmt::format("{}: the game lacks letters of {} text(s), as of \"{}\"",
                                             path.string(), reader.unwritable, reader.first_unwritable));
