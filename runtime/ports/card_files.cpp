@@ -49,15 +49,15 @@ static bool still_named(int file, const char* path) {
            (opened.st_dev == named.st_dev && opened.st_ino == named.st_ino);
 }
 
-// Who saves puts a new file in the card's place, so the one that was opened may be out of use when it is
-// locked. A program that is just ending gets half a second to let go.
+// Who saves puts a new file in the card's place, so the one that was opened may be free, but out of use, when
+// it is locked. A program that is just ending gets half a second to let go.
 static int open_locked(const char* path, bool& in_use) {
     for (int tries = 0;; tries++) {
         const int file = open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
         if (file < 0) return -1;
-        in_use = locked_by_another(file);
-        if (tries == 5 || (!in_use && still_named(file, path))) return file;
-        if (in_use) usleep(100000);
+        in_use = locked_by_another(file) || !still_named(file, path);
+        if (!in_use || tries == 5) return file;
+        usleep(100000);
         close(file);
     }
 }

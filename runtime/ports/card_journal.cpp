@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -49,8 +50,12 @@ static JournalImage* map_file(int file) {
     return memory == MAP_FAILED ? nullptr : (JournalImage*)memory;
 }
 
+// The next start may come to the same card by another path.
 static bool open_memory(CardJournal& journal, const std::string& card) {
-    journal.name = "/memory-card-" + sha256_of(card.data(), card.size()).substr(0, 32);
+    std::error_code error;
+    const std::string path = std::filesystem::canonical(card, error).string();
+    if (error) return false;
+    journal.name = "/memory-card-" + sha256_of(path.data(), path.size()).substr(0, 32);
     journal.lock = shm_open(journal.name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (journal.lock < 0) return false;
     journal.image = map_file(journal.lock);

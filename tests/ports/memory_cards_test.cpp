@@ -12,9 +12,12 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <numeric>
 #include <random>
 
+#include <sched.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -30,6 +33,13 @@ static useconds_t disk_pause;
 extern "C" int rename(const char* from, const char* to) noexcept {
     usleep(disk_pause);
     return (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+}
+
+// What another program does between the opening of a file and its locking.
+static std::function<void()> before_lock = [] {};
+extern "C" int flock(int file, int operation) noexcept {
+    before_lock();
+    return (int)syscall(SYS_flock, file, operation);
 }
 
 struct MemoryCards : testing::Test {
@@ -204,6 +214,30 @@ TEST_F(MemoryCards, SecondProgramReadsTheCardButLeavesItAlone) {
     EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("47."));
 }
 
+// The other program's saves free the old file; whoever waits for the card must not play with that one.
+TEST_F(MemoryCards, SecondProgramDoesNotTakeAFileThatWasJustReplaced) {
+    open();
+    memcard_keep_files();
+    const auto lock_file = [](const std::string& path) {
+        const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+        syscall(SYS_flock, file, LOCK_EX);
+        return file;
+    };
+    int other = lock_file(card(1)), tries = 0;
+    before_lock = [&] {
+        if (++tries != 6) return;
+        fs::copy_file(card(1), folder + "/new");
+        const int next = lock_file(folder + "/new");
+        fs::rename(folder + "/new", card(1));
+        close(other);
+        other = next;
+    };
+    open();
+    before_lock = [] {};
+    close(other);
+    EXPECT_THAT(memcard_trouble(), testing::HasSubstr("Memory card 1 is in use"));
+}
+
 static std::string shown;
 
 TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
@@ -300,6 +334,41 @@ TEST_F(MemoryCards, SlowDiskNeitherHoldsTheGameUpNorLosesAKilledSave) {
     write_file(card(1), restored);
     open();
     EXPECT_EQ(saved_card(1), restored);
+}
+
+TEST_F(MemoryCards, KilledSaveIsFoundByAnotherPath) {
+    const pid_t player = fork();
+    if (!player) {
+        fs::current_path(folder);
+        memcard_open_files(".", nullptr);
+        disk_pause = 1000000000;
+        transcript(0, write_command(70, 9));
+        kill(getpid(), SIGKILL);
+    }
+    waitpid(player, nullptr, 0);
+    open();
+    EXPECT_EQ(saved_card(1)[70 * 128], 9);
+}
+
+// Then the game waits for the file.
+TEST_F(MemoryCards, KilledSaveIsThereWithoutSharedMemory) {
+    enum { NO_RIGHT = 3 };
+    for (const char* memory : {"size=64k", "nr_inodes=1"}) { // no room for a journal; none for its name
+        const pid_t player = fork();
+        if (!player) {
+            if (unshare(CLONE_NEWNS) != 0 ||
+                mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+                mount("memory", "/dev/shm", "tmpfs", 0, memory) != 0)
+                _exit(NO_RIGHT);
+            open();
+            transcript(0, write_command(70, (u8)memory[0]));
+            kill(getpid(), SIGKILL);
+        }
+        int status;
+        waitpid(player, &status, 0);
+        if (WIFEXITED(status) && WEXITSTATUS(status) == NO_RIGHT) GTEST_SKIP() << "no right to mount";
+        EXPECT_EQ(read_file(card(1))[70 * 128], memory[0]) << memory;
+    }
 }
 
 TEST_F(MemoryCards, DiskThatDoesNotAnswerIsNotWaitedFor) {
