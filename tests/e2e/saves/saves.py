@@ -8,6 +8,7 @@ import os
 import random
 import re
 import shutil
+import signal
 import subprocess
 import sys
 
@@ -15,19 +16,18 @@ WORKERS = 8
 TORN = 0x7FFFFFFF  # what the guest answers for a file of mixed frames
 
 
-def play_and_kill(run, program, folder, kills, seed):
-    """One player with one card, who pulls the plug at any moment. Returns the generations found at the starts."""
-    shutil.rmtree(folder, ignore_errors=True)
-    os.makedirs(folder)
-    found, chance, told = [], random.Random(seed), 0
-    for _ in range(kills + 1):
+class Lost(Exception):
+    pass
+
+
+def start(run, program, folder, chance):
+    """Lets the game save and pulls the plug at any moment. Returns what it found and what it knew to be saved."""
+    with open(os.path.join(folder, "errors.txt"), "w+") as errors:
         game = subprocess.Popen([run, "--out", folder, "--cards", folder, "--frames", "100000", program],
-                                stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
+                                stdout=subprocess.PIPE, stderr=errors, text=True)
+        text = ""
         for line in game.stdout:
-            if line.startswith("found"):
-                found.append(int(line.split()[1]))
-                if found[-1] < told:  # the game knew them to be saved
-                    return found + [TORN]
+            text += line
             if line.startswith("saving"):
                 break
         try:
@@ -35,13 +35,33 @@ def play_and_kill(run, program, folder, kills, seed):
         except subprocess.TimeoutExpired:
             pass
         game.kill()
-        rest = game.communicate()[0]
-        if "failed" in rest:
-            return found + [TORN]
-        told = max([told] + [int(number) + 1 for number in re.findall(r"saved (\d+)\n", rest)])
-        if os.path.getsize(os.path.join(folder, "card1.mcd")) != 131072:
-            return found + [TORN]
-    return found
+        text += game.communicate()[0]
+        found = re.search(r"^found (\d+)\n", text, re.M)
+        if not found or "failed" in text or game.returncode != -signal.SIGKILL:
+            errors.seek(0)
+            raise Lost(f"a start ended with {game.returncode}, said {text!r} and {errors.read()!r}")
+    return int(found[1]), max([0] + [int(number) + 1 for number in re.findall(r"^saved (\d+)\n", text, re.M)])
+
+
+def play_and_kill(run, program, folder, kills, seed):
+    """One player with one card. Returns the generations found at the starts, and what went wrong."""
+    shutil.rmtree(folder, ignore_errors=True)
+    os.makedirs(folder)
+    history, chance, told = [], random.Random(seed), 0
+    try:
+        for _ in range(kills + 1):
+            found, saved = start(run, program, folder, chance)
+            history.append(found)
+            if len(history) == 1 and found:
+                raise Lost("a new card was not empty")
+            if found < told or found >= TORN:
+                raise Lost(f"a save was lost: {told} was due")
+            told = max(told, found, saved)
+            if os.path.getsize(os.path.join(folder, "card1.mcd")) != 131072:
+                raise Lost("the card has another size")
+    except Lost as reason:
+        return history, str(reason)
+    return history, ""
 
 
 def main(run, program, folder, kills):
@@ -50,13 +70,13 @@ def main(run, program, folder, kills):
         players = [pool.submit(play_and_kill, run, program, os.path.join(folder, f"player{n}"), each, n)
                    for n in range(WORKERS)]
         histories = [player.result() for player in players]
-    starts = sum(len(history) for history in histories)
-    for number, history in enumerate(histories):
+    for number, (history, lost) in enumerate(histories):
         print(f"player {number} found {' '.join(map(str, history))}")
-        if len(history) != each + 1 or history != sorted(history) or history[0] or history[-1] >= TORN:
-            return "a save was lost"
+    if any(lost for _, lost in histories):
+        return "\n".join(f"player {number}: {lost}" for number, (_, lost) in enumerate(histories) if lost)
+    starts = sum(len(history) for history, _ in histories)
     print(f"{starts} starts, {starts - WORKERS} of them after a kill; no save was lost")
-    return 0 if max(max(history) for history in histories) > 0 else "nothing was ever saved"
+    return 0 if max(max(history) for history, _ in histories) > 0 else "nothing was ever saved"
 
 
 if __name__ == "__main__":
