@@ -14,6 +14,7 @@
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/generated_module.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>

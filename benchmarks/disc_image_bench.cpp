@@ -7,6 +7,7 @@
 
 #include <libchdr/chd.h>
 
+#include <algorithm>
 #include <random>
 
 static const u32 SECTORS = 20000;

@@ -12,6 +12,7 @@
 #include "gpu/widescreen.h"
 #include "processor/power_on.h"
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 

@@ -8,6 +8,7 @@
 #include "gpu/renderer_backend.h"
 #include "support/opengl_context.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
 #include <string>

@@ -19,6 +19,7 @@
 #include "processor/recompiled/generated_module.h"
 #include "support/temp_folder.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <sys/resource.h>

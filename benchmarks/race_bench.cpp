@@ -3,6 +3,7 @@
 #include "figures.h"
 #include "race_profile.h"
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <sstream>

@@ -3,6 +3,7 @@
 #include "figures.h"
 #include "support/temp_folder.h"
 
+#include <algorithm>
 #include <sstream>
 #include <vector>
 

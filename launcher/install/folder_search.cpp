@@ -3,6 +3,7 @@
 #include "base/letter_case.h"
 #include "work/game_folders.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <strings.h>

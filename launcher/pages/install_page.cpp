@@ -8,6 +8,7 @@
 #include "dash/sounds.h"
 #include "pages/game_sources.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <utility>
 

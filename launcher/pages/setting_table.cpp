@@ -1,5 +1,6 @@
 #include "pages/setting_table.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <fmt/format.h>
 

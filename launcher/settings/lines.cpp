@@ -2,6 +2,7 @@
 
 #include "work/files.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <filesystem>
 #include <mutex>

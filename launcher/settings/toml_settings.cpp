@@ -4,6 +4,7 @@
 #include "settings/ini_doc.h"
 #include "work/hub.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace cvf::hub {

@@ -2,6 +2,8 @@
 
 #include "steam/vdf.h"
 
+#include <algorithm>
+
 namespace cvf::hub {
 
 // The place behind the closing quote, or 0 when there is none. A backslash takes the next character along.

@@ -2,6 +2,8 @@
 // overflows, at one of 128 rates.
 #include "sound/spu_state.h"
 
+#include <algorithm>
+
 SpuRate spu_rate(i32 rate, i32 base) {
     return {rate < 44 ? base * (1 << (11 - (rate >> 2))) : base,
             rate < 48 ? 0x8000 : 0x8000 >> ((rate >> 2) - 11)};

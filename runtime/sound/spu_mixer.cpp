@@ -9,6 +9,7 @@
 #include "sound/spu_views.h"
 #include "sound/spu_voices.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 

@@ -2,6 +2,7 @@
 // one and a half seconds: agreement lets the enhanced mix be heard, three bad windows end that.
 #include "sound/spu_shadow.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>

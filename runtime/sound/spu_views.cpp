@@ -6,6 +6,7 @@
 #include "sound/cd_audio_ring.h"
 #include "sound/spu_state.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 

@@ -7,6 +7,7 @@
 #include "sound/spu_shadow.h"
 #include "sound/spu_views.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 

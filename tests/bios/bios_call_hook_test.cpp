@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 enum { V0 = 2, A0 = 4, A1, A2, A3, T1 = 9, RA = 31 };
 enum { TABLE = 0xE000, EVENTS = 4, SHELL = 0x30000, ANCHOR = 0x80001720, HANDLER = 0x80020000 };
 

@@ -6,6 +6,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 struct Keybinds : testing::Test {
     TempFolder folder;
     std::string program = (folder.path / "program").string();

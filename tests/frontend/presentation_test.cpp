@@ -21,6 +21,8 @@
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 class Presentation : public testing::Test {
   protected:
     Presentation() {

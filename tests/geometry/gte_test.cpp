@@ -8,6 +8,7 @@
 #include "support/temp_folder.h"
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <random>

@@ -6,6 +6,7 @@
 #include "geometry/precision_geometry.h"
 #include "processor/pipeline_timing.h"
 #include "processor/power_on.h"
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>

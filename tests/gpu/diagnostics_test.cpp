@@ -7,6 +7,8 @@
 #include "gpu/widescreen_hooks.h"
 #include "support/files.h"
 
+#include <algorithm>
+
 using Diagnostics = Gpu;
 
 TEST_F(Diagnostics, TheFirstTransfersAreLogged) {

@@ -3,6 +3,7 @@
 #include "base/letter_case.h"
 #include "support/temp_folder.h"
 
+#include <algorithm>
 #include <ctime>
 #include <gtest/gtest.h>
 #include <random>

@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 struct Program : testing::Test {
     static constexpr u32 ENTRY = 0x80010000;
 

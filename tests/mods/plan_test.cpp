@@ -2,6 +2,7 @@
 #include "mods/packages/resolution.h"
 #include "packages.h"
 
+#include <algorithm>
 #include <random>
 
 #include <fmt/format.h>

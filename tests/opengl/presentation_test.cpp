@@ -12,6 +12,7 @@
 #include "opengl/opengl_fixture.h"
 #include "support/files.h"
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <vector>

@@ -8,6 +8,7 @@
 #include "support/json.h"
 #include "support/temp_folder.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <gtest/gtest.h>

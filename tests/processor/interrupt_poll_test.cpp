@@ -1,6 +1,7 @@
 // Delivering an interrupt between two guest instructions, and coming back.
 #include "support/host_guest.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 struct InterruptPoll : HostGuest {};

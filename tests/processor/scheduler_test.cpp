@@ -4,6 +4,7 @@
 #include "processor/exception_entries.h"
 #include "processor/power_on.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 struct Scheduler : HostGuest {};

@@ -8,6 +8,7 @@
 #include "gpu/opengl/vram_events.h"
 #include "gpu/opengl/wide_surfaces.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 

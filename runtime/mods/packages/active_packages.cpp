@@ -5,6 +5,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 using VantrelV4::ModConstraint;
 using VantrelV4::ModPackage;
 using VantrelV4::ModSelection;

@@ -3,6 +3,7 @@
 #include "mods/packages/plan_names.h"
 #include "mods/packages/resolution.h"
 
+#include <algorithm>
 #include <optional>
 #include <span>
 

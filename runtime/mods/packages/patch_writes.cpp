@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 using VantrelV4::ModPackage;
 using VantrelV4::ModSelection;
 

@@ -3,6 +3,8 @@
 
 #include "base/checksums.h"
 
+#include <algorithm>
+
 using VantrelV4::ModPackage;
 using VantrelV4::ModSelection;
 
