@@ -28,11 +28,15 @@
 
 namespace fs = std::filesystem;
 
-// A disk that takes its time for every new file.
+// A disk that takes its time for every new file, and a kill just before or after the card is replaced.
 static useconds_t disk_pause;
+static enum { NEVER, BEFORE, AFTER } killed;
 extern "C" int rename(const char* from, const char* to) noexcept {
     usleep(disk_pause);
-    return (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+    if (killed == BEFORE) kill(getpid(), SIGKILL);
+    const int result = (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+    if (killed == AFTER) kill(getpid(), SIGKILL);
+    return result;
 }
 
 // What another program does between the opening of a file and its locking.
@@ -334,6 +338,30 @@ TEST_F(MemoryCards, SlowDiskNeitherHoldsTheGameUpNorLosesAKilledSave) {
     write_file(card(1), restored);
     open();
     EXPECT_EQ(saved_card(1), restored);
+}
+
+TEST_F(MemoryCards, StartKilledWhileItBringsASaveToTheCardLosesNothing) {
+    u8 value = 1;
+    for (const auto moment : {BEFORE, AFTER}) {
+        for (const bool saves : {true, false}) { // the first leaves a save that the second finds
+            const pid_t player = fork();
+            if (!player) {
+                alarm(10);
+                killed = saves ? NEVER : moment;
+                open();
+                if (!saves) _exit(1);
+                killed = BEFORE;
+                transcript(0, write_command(70, value));
+                pause();
+            }
+            int status;
+            waitpid(player, &status, 0);
+            EXPECT_EQ(WTERMSIG(status), SIGKILL);
+        }
+        open();
+        EXPECT_EQ(saved_card(1)[70 * 128], value++);
+        memcard_keep_files(); // this program lets go of the card
+    }
 }
 
 TEST_F(MemoryCards, KilledSaveIsFoundByAnotherPath) {
