@@ -93,6 +93,9 @@ const CrtColorTable* display_colour_table() {
 static const u8* vram_row_bytes(u32 y) { return (const u8*)(gpu_vram + (y & 511) * VRAM_WIDTH); }
 enum { ROW_BYTES = VRAM_WIDTH * 2 };
 
+// Components of five bits, in the upper ones of eight, repeat them below: the brightest is 255.
+static u32 full_white(u32 argb) { return argb | (argb >> 5 & 0x070707); }
+
 void DisplayGeometry::read_rgb(u32 px, u32 py, u8* r, u8* g, u8* b) const {
     if (colour24) {
         static const u8 black[3] = {};
@@ -104,11 +107,9 @@ void DisplayGeometry::read_rgb(u32 px, u32 py, u8* r, u8* g, u8* b) const {
     const u16 pixel = gpu_vram[vram_index(x + px, y + py)];
     if (const CrtColorTable* table = display_colour_table())
         return crt_color_table_lookup(table, pixel, r, g, b);
-    *r = (u8)(pixel << 3), *g = pixel >> 2 & 0xF8, *b = pixel >> 7 & 0xF8;
+    const u32 colour = full_white((pixel & 0x1F) << 19 | (pixel & 0x3E0) << 6 | (pixel & 0x7C00) >> 7);
+    *r = (u8)(colour >> 16), *g = (u8)(colour >> 8), *b = (u8)colour;
 }
-
-// Components of five bits, in the upper ones of eight, repeat them below: the brightest is 255.
-static u32 full_white(u32 argb) { return argb | (argb >> 5 & 0x070707); }
 
 void display_colour_pixels(u32* pixels, size_t count) {
     const CrtColorTable* table = display_colour_table();

@@ -85,7 +85,7 @@ TEST_F(Display, RowsEqualTheirPixels) {
 TEST_F(Display, ScreenFilterColours) {
     gpu_vram[0] = 0x7FFF;
     const DisplayGeometry display{};
-    EXPECT_EQ(display.read_argb(0, 0), 0xFFF8F8F8u);
+    EXPECT_EQ(display.read_argb(0, 0), 0xFFFFFFFFu);
     EXPECT_EQ(gpu_set_screen_filter(1), 1);
     EXPECT_EQ(display.read_argb(1, 0), 0xFF0D0D0Du) << "a tube's black";
     EXPECT_EQ(gpu_set_screen_filter(9), 0);

@@ -140,6 +140,8 @@ def check_parts():
                bus["display_lists"]["starts"] - bus["display_lists"]["completed"] in (0, 1),
         "drive dma": loaded_from_disc(bus["drive_dma"]["transfers"], bus["drive_dma"]["blocks"]),
         "gpu": gpu["packets"]["draw"] == drawn > 0 and gpu["display"]["width"] == 320,
+        "widescreen": file["widescreen"]["scene"]["frame"] == file["frame"],
+        "opengl": file["opengl"]["ready"] == (gpu["renderer"] == "opengl"),
         "drive": file["drive"]["state"]["sectors"] == sectors and
                  file["drive"]["stream"]["data_sectors"] == file["drive"]["state"]["int1_delivered"],
         "sound": abs(file["sound"]["state"]["frames"] - cycles / 768) < 2 * 735,
