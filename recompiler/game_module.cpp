@@ -101,7 +101,7 @@ ModuleCounts write_game_module(const GameModuleInput& game, const ModuleOptions&
     if (found.functions.empty()) throw std::runtime_error("no code found in the executable");
     EmitOptions form = game.emit;
     form.form = CodeForm::game;
-    form.straight_code = options.binding == Binding::linked;
+    form.straight_code = form.host_calls = options.binding == Binding::linked;
     Emitter emitter(code, found, form);
     SourceFiles files(options.folder, options.stem, options.binding, options.parts);
     Tables tables;
