@@ -16,6 +16,11 @@ def processor_seconds(process):
     return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
 
 
+def differ(one, other):
+    """Whether two pictures differ in more than the glow around what has the focus."""
+    return sum(abs(a - b) > 40 for a, b in zip(one[::31], other[::31])) > 300
+
+
 class Desktop:
     def __init__(self, out, width, height, managed=True):
         self.out, self.programs = pathlib.Path(out), []
@@ -48,6 +53,34 @@ class Desktop:
 
     def picture(self, name):
         self.server.grab(self.out / name)
+
+    def wait_for_rest(self, before=None):
+        """Until the screen shows something else than before and moves no more."""
+        def rests():
+            now = self.server.grab()
+            return (not before or differ(now, before)) and not differ(now, self.server.grab())
+        wait_until(rests, "another page")
+
+    def wake(self, pad):
+        """What is pressed in the launcher's first moment counts as held from before. It ends where it was."""
+        self.wait_for_rest()
+        first = self.server.grab()
+
+        def wakes():
+            pad.press("right")
+            end = time.monotonic() + 3
+            while not (other := differ(self.server.grab(), first)) and time.monotonic() < end:
+                time.sleep(0.1)
+            return other
+
+        def is_back():
+            self.wait_for_rest()
+            if not differ(self.server.grab(), first):
+                return True
+            pad.press("left")
+            return False
+        wait_until(wakes, "an answer")
+        wait_until(is_back, "the first picture")
 
     def find_window(self, name):
         """Waits for it. One search may fail on a window that closes just then."""

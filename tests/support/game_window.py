@@ -1,10 +1,31 @@
 """The game program in a window on a display of its own, for end-to-end tests that look at what a player sees."""
 import atexit
+import ctypes
 import os
 import pathlib
 import shutil
+import struct
 import subprocess
 import time
+import zlib
+
+from game_folder import PROGRAM, copy_game_folder
+
+os.environ.setdefault("LP_NUM_THREADS", "2")  # OpenGL in software waits for the slowest of its threads at every step
+
+x11 = ctypes.CDLL("libX11.so.6")
+for function in "XOpenDisplay", "XGetImage":
+    getattr(x11, function).restype = ctypes.c_void_p
+x11.XDefaultRootWindow.restype = ctypes.c_ulong
+
+
+def save_picture(path, pixels, width):
+    """RGB bytes as a PNG."""
+    rows = b"".join(b"\0" + pixels[at:at + 3 * width] for at in range(0, len(pixels), 3 * width))
+    size = struct.pack(">IIBBBBB", width, len(pixels) // width // 3, 8, 2, 0, 0, 0)
+    chunks = (b"IHDR", size), (b"IDAT", zlib.compress(rows, 1)), (b"IEND", b"")
+    pathlib.Path(path).write_bytes(b"\x89PNG\r\n\x1a\n" + b"".join(
+        struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data)) for kind, data in chunks))
 
 
 class Display:
@@ -40,8 +61,29 @@ class Display:
         self.server.terminate()
         self.server.wait()
 
+    def pixels(self):
+        """The screen as RGB bytes."""
+        width, height = map(int, self.size.split("x"))
+        every_plane, as_pixels, data = ctypes.c_ulong(-1), 2, 16  # the last is a member's place in the image's record
+        connection = ctypes.c_void_p(x11.XOpenDisplay(self.name.encode()))
+        root = ctypes.c_ulong(x11.XDefaultRootWindow(connection))
+        image = x11.XGetImage(connection, root, 0, 0, width, height, every_plane, as_pixels)
+        words = ctypes.c_void_p.from_address(image + data)
+        bgrx, pixels = ctypes.string_at(words.value, 4 * width * height), bytearray(3 * width * height)
+        for colour in range(3):
+            pixels[colour::3] = bgrx[2 - colour::4]
+        x11.XFree(words)
+        x11.XFree(ctypes.c_void_p(image))
+        x11.XCloseDisplay(connection)
+        return bytes(pixels)
+
     def grab(self, path=None, pointer=False):
         """The screen as RGB bytes, and as a picture in `path`."""
+        if not pointer:
+            pixels = self.pixels()
+            if path:
+                save_picture(path, pixels, int(self.size.split("x")[0]))
+            return pixels
         grab = ["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", str(int(pointer)), "-video_size", self.size, "-i",
                 self.name, "-frames:v", "1"]
         picture = [path, "-frames:v", "1"] if path else []
@@ -54,9 +96,8 @@ class Game:
 
     def __init__(self, source, folder, settings):
         shutil.rmtree(folder, ignore_errors=True)
-        shutil.copytree(source, folder, symlinks=True,
-                        ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini", "settings.toml"))
-        self.program = pathlib.Path(folder) / "Pindle_Dashmire_Recompiled"
+        copy_game_folder(source, folder)
+        self.program = pathlib.Path(folder) / PROGRAM
         self.log = pathlib.Path(str(folder) + ".txt")
         self.set(settings)
 

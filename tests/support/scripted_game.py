@@ -7,6 +7,8 @@ import subprocess
 import sys
 import zlib
 
+from game_folder import PROGRAM, copy_game_folder
+
 TITLE = 100  # a frame in which the title screen stands
 
 
@@ -24,9 +26,8 @@ class Run:
 
     def start(self, display):
         folder = self.out / self.name.replace(" ", "_")
-        shutil.copytree(self.source, folder, copy_function=os.link, symlinks=True,
-                        ignore=shutil.ignore_patterns("*.toml", "*.mcd", "*.ini", "overlay_toolchain", "Pindle*", "mods",
-                                                      "translations"))
+        copy_game_folder(self.source, folder, (PROGRAM, "game.toml", "mods", "overlay_toolchain", "translations"),
+                         copy_function=os.link)
         for name, content in self.folders.items():
             shutil.copytree(content, folder / name, dirs_exist_ok=True)
         os.link(self.program, folder / "game")  # a copy could still be open for writing in another start's child

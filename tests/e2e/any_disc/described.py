@@ -8,14 +8,15 @@ import shutil
 import subprocess
 import sys
 
+from game_folder import copy_game_folder
 from game_window import Display, wait_until
 from scripted_game import Run, picture, prepare
 
 out = prepare(sys.argv[1:5])
 description, sample_mods, rig = map(pathlib.Path, sys.argv[5:])
-bundled_mods = Run.source / "mods"
+bundled_mods = Run.source / "mods/bundled"
 described = out / "described"  # the game folder, as the build makes it from a disc
-shutil.copytree(Run.source, described, symlinks=True, ignore=shutil.ignore_patterns("mods", "translations"))
+copy_game_folder(Run.source, described, ("mods", "translations"))
 shutil.copy(description, described)
 Run.source = described
 
@@ -30,7 +31,7 @@ SETTINGS = "[video]\nrenderer = 'software'\nwindow_width = 960\nantialiasing = f
 def choose(name, *features, package=None):
     """A mods folder with what the player has chosen there."""
     folder = out / "choices" / name
-    shutil.copytree(bundled_mods, folder)
+    shutil.copytree(bundled_mods, folder / "bundled")
     shutil.copytree(sample_mods / "installed", folder / "installed")
     for manifest in folder.glob("installed/*/*/manifest.toml"):  # they are for the sample by its name
         manifest.write_text(manifest.read_text().replace('"PINDLE_SAMPLE"', '"*"'))

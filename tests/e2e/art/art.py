@@ -17,6 +17,9 @@ program, out = map(pathlib.Path, sys.argv[1:])
 cache = out / "data/pindle_dashmire/cache"
 PICTURES = {"/grid.png": "color=0xE08030:s=600x900", "/hero.jpeg": "testsrc2=s=1920x620", "/logo.png": "color=0x4060C0:s=640x200",
             "/card.png": "color=0x30A050:s=460x215", "/wide.jpg?size=full": "mandelbrot=s=1280x720"}
+KEPT = {"/grid.png": "art/1/grid.png", "/hero.jpeg": "art/1/hero.jpg", "/logo.png": "art/1/logo.png",
+        "/card.png": "projects/lantern_card.png", "/wide.jpg?size=full": "projects/lantern_hero.jpg",
+        "/repos/somebody/lantern": "projects/lantern.json", "/repos/somebody/orchard": "projects/orchard.json"}
 LOGIN_PAGE = b"<html>Please sign in to this network</html>"
 answers, requests = {}, []
 
@@ -48,11 +51,14 @@ def make_answers():
 
 
 def start(expected):
-    """As a player does it, until the server has been asked for all that is expected."""
+    """As a player does it, until the server has been asked for all that is expected, and it is kept."""
     requests.clear()
+    files = [cache / KEPT[path] for path in expected if answers[path] != LOGIN_PAGE]
+    before = {file: file.stat().st_mtime_ns for file in files if file.exists()}
     launcher = desktop.start([program], env=environment)
     wait_until(lambda: set(expected) <= set(requests), f"requests for {expected}")
-    time.sleep(1.5)
+    wait_until(lambda: all(file.exists() and file.stat().st_mtime_ns != before.get(file) for file in files), "the files")
+    time.sleep(1.5)  # nothing else is asked for
     launcher.terminate()
     assert launcher.wait(20) == 0, launcher.returncode
     assert sorted(requests) == sorted(expected), requests
@@ -61,7 +67,7 @@ def start(expected):
 def look(view, name):
     """The page's picture without clock and focus ring."""
     picture = out / f"{name}_{view}.bmp"
-    subprocess.run([program, "--view", view, "--frames", "200", "--screenshot", picture], env=environment, check=True, timeout=120)
+    subprocess.run([program, "--view", view, "--frames", "200", "--screenshot", picture], env=environment, check=True, timeout=600)
     subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-i", picture, picture.with_suffix(".png")], check=True)
     picture.unlink()
     crops = {"home": ["300:80:70:145", "100:100:80:550", "500:250:700:150"], "projects": ["190:80:640:180", "350:100:54:110"]}

@@ -12,6 +12,8 @@ import subprocess
 import sys
 import time
 
+from game_folder import copy_game_folder
+
 source, runner, sample, out = map(pathlib.Path, sys.argv[1:])
 game, toolchain = out / "game", out / "game" / "overlay_toolchain"
 clean = {name: value for name, value in os.environ.items() if not name.startswith("PSX_")}
@@ -66,7 +68,7 @@ def races(name, cache, **variables):
 
 
 shutil.rmtree(out, ignore_errors=True)
-shutil.copytree(source, game, symlinks=True, ignore=shutil.ignore_patterns("cache", "overlay_captures*", "*.mcd", "*.ini"))
+copy_game_folder(source, game, without=())
 interpreter = toolchain / "python" / "bin" / "python3"
 interpreter.write_text(f"#!/bin/sh\necho started >> '{compilations}'\n" + interpreter.read_text())
 report = play("first", lambda loader: loader["loads"] > 0 and loader["disp_native"] > 100)

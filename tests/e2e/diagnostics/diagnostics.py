@@ -14,6 +14,8 @@ import sys
 import time
 import zlib
 
+from game_folder import copy_game_folder
+
 source, disc, rig, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
 START = 6  # of SDL's gamepad buttons
 SWITCHES = {"PSX_FRAME_REPORT_MS": "250", "PSX_RUNTIME_PERF_DIAG": "1", "PSX_RUNTIME_PERF_DIAG_MS": "500",
@@ -199,8 +201,7 @@ def refuse_online_play():
 
 
 shutil.rmtree(out, ignore_errors=True)
-shutil.copytree(source, out / "game", symlinks=True,
-                ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini"))
+copy_game_folder(source, out / "game")
 log = play()
 check_frames(log)
 check_counters(log)

@@ -9,6 +9,8 @@ import subprocess
 import sys
 import time
 
+from game_folder import copy_game_folder
+
 source, disc, rig, out = map(pathlib.Path, sys.argv[1:])
 game = out / "game folder"  # copied away, as a player would
 program = game / "Pindle_Dashmire_Recompiled"
@@ -197,7 +199,7 @@ def refusals():
 
 
 shutil.rmtree(out, ignore_errors=True)
-shutil.copytree(source, game, symlinks=True, ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini"))
+copy_game_folder(source, game)
 play_headless()
 reading, writing = os.pipe()
 with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", f"{WIDTH}x{HEIGHT}x24", "-nolisten", "tcp"],

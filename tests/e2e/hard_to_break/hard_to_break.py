@@ -12,10 +12,12 @@ import subprocess
 import sys
 import time
 
+from game_folder import copy_game_folder
+
 source, sample, rig, guest_run, bios_tests, troubles, out = map(pathlib.Path, sys.argv[1:])
 shutil.rmtree(out, ignore_errors=True)
 game = out / "game folder"
-shutil.copytree(source, game, symlinks=True, ignore=shutil.ignore_patterns("overlay_toolchain", "*.mcd", "*.ini"))
+copy_game_folder(source, game)
 program = game / "Pindle_Dashmire_Recompiled"
 PATIENCE = float(os.environ.get("HARD_TO_BREAK_PATIENCE", "1"))  # the sanitized program needs more
 CARD_BYTES = 131072

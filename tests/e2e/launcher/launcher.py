@@ -21,11 +21,6 @@ def fail(text):
     sys.exit(f"launcher: {text}")
 
 
-def differ(one, other):
-    """Whether two pictures differ in more than the glow around what has the focus."""
-    return sum(abs(a - b) > 40 for a, b in zip(one[::31], other[::31])) > 300
-
-
 class Launcher:
     def __init__(self, desktop, *words, **variables):
         self.desktop, self.pad, self.files = desktop, Pad(out / "pad.script"), out / "files.txt"
@@ -36,7 +31,7 @@ class Launcher:
         self.process = desktop.start([program, "--offline", *words], env=environment)
         self.window = desktop.find_window("Dudivaredu")
         wait_until(self.has_focus, "the launcher's focus")
-        self.wait_for_rest()
+        self.desktop.wait_for_rest()
         place = desktop.xdotool("getwindowgeometry", "--shell", self.window)
         if not {"X=0", "Y=0", "WIDTH=1280", "HEIGHT=720"} <= set(place):
             fail(f"the window doesn't fill the screen: {place}")
@@ -44,28 +39,15 @@ class Launcher:
     def has_focus(self):
         return self.desktop.xdotool("getwindowfocus") == [self.window]
 
-    def wait_for_rest(self, before=None):
-        """Until the page is another than before and moves no more."""
-        def rests():
-            now = self.desktop.server.grab()
-            return (not before or differ(now, before)) and not differ(now, self.desktop.server.grab())
-        wait_until(rests, "another page")
-
     def press(self, button, name):
         before = self.desktop.server.grab()
         self.pad.press(button)
-        self.wait_for_rest(before)
+        self.desktop.wait_for_rest(before)
         self.desktop.picture(f"{name}.png")
 
     def wake(self, picture):
-        """What is pressed in the first moment counts as held from before."""
-        first = self.desktop.server.grab()
-
-        def wakes():
-            self.pad.press("right")
-            return differ(self.desktop.server.grab(), first)
-        wait_until(wakes, "an answer")
-        self.press("left", picture)
+        self.desktop.wake(self.pad)
+        self.desktop.picture(f"{picture}.png")
 
     def points(self):
         """Whether the mouse pointer is seen."""
@@ -101,12 +83,12 @@ def install_the_disc(launcher):
     launcher.pad.press("a")
     wait_until(lambda: "sample.cue" in launcher.files.read_text(), "the search for discs")
     time.sleep(1)
-    launcher.wait_for_rest()
+    launcher.desktop.wait_for_rest()
     launcher.desktop.picture("3_disc_found.png")
     launcher.pad.press("a")
     wait_until((game / "usa/files.txt").exists, "the installed game")
     time.sleep(1)
-    launcher.wait_for_rest()
+    launcher.desktop.wait_for_rest()
     launcher.desktop.picture("4_installed.png")
 
 
@@ -121,14 +103,13 @@ def look_at_the_launcher(desktop, launcher):
     race = desktop.xdotool("getactivewindow")[0]
     desktop.xdotool("windowactivate", "--sync", launcher.window)
     wait_until(launcher.has_focus, "the launcher beside the race")
-    launcher.wait_for_rest()
+    launcher.desktop.wait_for_rest()
     desktop.picture("7_beside_the_race.png")
     before = desktop.server.grab()
     desktop.xdotool("key", "Return")  # the main button
     wait_until(lambda: tells_something(desktop.server.grab(), before), "a message")
     desktop.picture("8_already_running.png")
-    if len(games()) != 1:
-        fail("the game isn't running once")
+    wait_until(lambda: len(games()) == 1, "the one game")  # what it starts looks like a second one for a moment
     desktop.xdotool("windowactivate", "--sync", race)
     wait_until(lambda: desktop.xdotool("getactivewindow") == [race], "the race again")
 
@@ -141,12 +122,12 @@ def drop_a_disc(desktop):
                   env=desktop.environment | {"SDL_AUDIODRIVER": "dummy"})
     desktop.xdotool("windowactivate", "--sync", desktop.find_window("Other"))
     wait_until(lambda: not launcher.has_focus(), "another window")
-    launcher.wait_for_rest()
+    launcher.desktop.wait_for_rest()
     before = desktop.server.grab()
     with open(launcher.pad.script, "a") as script:
         script.write(f"0 drop {sample / 'sample.cue'}\n")
     wait_until((game / "usa/files.txt").exists, "the installed game")
-    launcher.wait_for_rest(before)
+    launcher.desktop.wait_for_rest(before)
     desktop.picture("10_dropped.png")
     if launcher.has_focus():
         fail("the launcher takes the focus")
@@ -166,10 +147,10 @@ def play_in_a_cabinet(desktop):
     hands.set("start", True)
     wait_until(lambda: not games(), "the end of the game")
     wait_until(launcher.has_focus, "the keyboard's return")
-    launcher.wait_for_rest()
+    launcher.desktop.wait_for_rest()
     before = desktop.server.grab()
     desktop.xdotool("key", "Escape")
-    launcher.wait_for_rest(before)
+    launcher.desktop.wait_for_rest(before)
     desktop.picture("13_cabinet.png")
 
 
@@ -203,7 +184,7 @@ def to_the_race_and_back(desktop):
     hands.set("start", True)
     wait_until(lambda: not games(), "the end of the game")
     wait_until(launcher.has_focus, "the launcher's return")
-    launcher.wait_for_rest()
+    launcher.desktop.wait_for_rest()
     desktop.picture("9_game_page_again.png")
     launcher.pad.set("start", False)
     time.sleep(1)

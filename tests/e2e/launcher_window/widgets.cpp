@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 
 using namespace cvf::hub;
 using namespace cvf::hub::dash;
@@ -124,27 +125,39 @@ class Widgets : public Screen {
     bool first = true;
 };
 
-// Until the recording is so much longer.
-static void Record(uintmax_t milliseconds) {
-    const char* recording = SDL_getenv("SDL_DISKAUDIOFILE");
+static size_t RecordedBytes() {
     std::error_code none_yet;
-    const auto length = [&] {
-        const uintmax_t bytes = std::filesystem::file_size(recording, none_yet);
-        return none_yet ? 0 : bytes / (48 * 2 * sizeof(float));
-    };
-    for (const uintmax_t end = length() + milliseconds; length() < end;) SDL_Delay(2);
+    const uintmax_t bytes = std::filesystem::file_size(SDL_getenv("SDL_DISKAUDIOFILE"), none_yet);
+    return none_yet ? 0 : (size_t)bytes;
 }
 
-// One after the other, each with silence around it.
+// Waits until the recording is so much longer.
+static void Record(size_t milliseconds) {
+    for (const size_t end = RecordedBytes() + milliseconds * 48 * 2 * sizeof(float); RecordedBytes() < end;)
+        SDL_Delay(2);
+}
+
+// Until now. It grows while it is read.
+static bool IsSilentSince(size_t position) {
+    std::string bytes(RecordedBytes() - position, '\0');
+    std::ifstream recording(SDL_getenv("SDL_DISKAUDIOFILE"), std::ios::binary);
+    recording.seekg((std::streamoff)position).read(bytes.data(), (std::streamsize)bytes.size());
+    return bytes.find_first_not_of('\0') == std::string::npos;
+}
+
+// One after the other, each with silence around it. Until the device is open nothing is heard.
 static int PlaySounds() {
     InitUiSounds();
     int sound = 0;
-    for (const uintmax_t length : {45, 195, 120, 50, 180, 980, 420, 1600}) {
-        Record(300);
-        PlayUiSound((UiSound)sound++);
-        Record(length);
+    for (const size_t length : {45, 195, 120, 50, 180, 980, 420, 1600}) {
+        size_t before;
+        do {
+            before = RecordedBytes();
+            PlayUiSound((UiSound)sound);
+            Record(length + 300);
+        } while (IsSilentSince(before));
+        sound++;
     }
-    Record(300);
     ShutdownUiSounds();
     return 0;
 }

@@ -27,7 +27,7 @@ enabled = true
 """
 out = prepare(sys.argv[1:])
 mods = out / "mods"  # a player's, who has chosen the wider view
-shutil.copytree(Run.source / "mods", mods)
+shutil.copytree(Run.source / "mods/bundled", mods / "bundled")
 (mods / "state.toml").write_text(CHOICE)
 
 
