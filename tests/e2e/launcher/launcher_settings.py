@@ -77,12 +77,10 @@ class Game:
         wait_until(lambda: self.sun(launcher.desktop.server.grab()), "the game's title")
         self.window = launcher.size(launcher.active_window())
         self.colour = self.sun(launcher.picture(name))
-        wait_until(self.plays_music, "the game's sound")
-        time.sleep(3)
+        self.loudness = wait_until(self.plays_the_scale, "the game's sound")
         self.set("back", "start", down=True)
         launcher.wait_for_focus()
         (out / "game.raw").rename(self.sound)
-        self.loudness = max(map(abs, array.array("h", self.sound.read_bytes())))
         print(f"{name}: window {self.window}, sun {self.colour}, loudness {self.loudness}")
 
     @staticmethod
@@ -105,14 +103,22 @@ class Game:
         yellows = [(count, *colour) for colour, count in colours.items() if min(colour[:2]) > 140 and colour[2] < 110]
         return max(yellows, default=())[1:]
 
-    def plays_music(self):
-        """The scene for it begins when its buttons are pressed on the title."""
-        for down in (True, False):
+    def plays_the_scale(self):
+        """How loud it begins, without the gaps that a busy machine makes. Nothing is heard before the scene for it begins,
+        when its buttons are pressed on the title."""
+        recorded = (out / "game.raw").read_bytes()
+        heard = [sample for sample in array.array("h", recorded[:len(recorded) // 4 * 4]) if sample]
+        for down in (True, False) if not heard else ():
             self.set("back", down=down)
             time.sleep(0.2)
             self.set("y", down=down)
             time.sleep(0.2)
-        return any((out / "game.raw").read_bytes()[-100000:])
+        return len(heard) > 44100 and max(map(abs, heard[:44100]))
+
+
+def is_of_the_console(colour):
+    """Whether each channel has one of its 32 steps."""
+    return all(channel == channel >> 3 << 3 | channel >> 5 for channel in colour)
 
 
 def play_and_change(launcher):
@@ -129,7 +135,7 @@ def play_and_change(launcher):
     after = Game(launcher, "3_after")
     if before.window != SCREEN or after.window[0] >= SCREEN[0]:
         fail("the window doesn't follow its setting")
-    if any(channel % 8 for channel in before.colour) or not any(channel % 8 for channel in after.colour):
+    if not is_of_the_console(before.colour) or is_of_the_console(after.colour):
         fail("the picture doesn't follow the screen filter")
     if not 0.2 < after.loudness / before.loudness < 0.3:
         fail("the sound doesn't follow the volume")
