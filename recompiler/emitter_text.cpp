@@ -47,8 +47,9 @@ std::string computed(const Instruction& i) {
     case Op::or_: return i.rt() == 0 ? s : i.rs() == 0 ? t : fmt::format("{} | {}", s, t);
     case Op::xor_: return fmt::format("{} ^ {}", s, t);
     case Op::nor: return fmt::format("~({} | {})", s, t);
-    case Op::slt: return fmt::format("(i32){} < (i32){}", s, t);
-    case Op::sltu: return i.rt() ? fmt::format("{} < {}", s, t) : "0u"; // nothing is less than zero
+    case Op::slt: return i.rs() != i.rt() ? fmt::format("(i32){} < (i32){}", s, t) : "0u";
+    case Op::sltu: // nothing is less than zero or than itself
+        return i.rt() && i.rs() != i.rt() ? fmt::format("{} < {}", s, t) : "0u";
     case Op::addi:
     case Op::addiu:
         return i.rs() == 0 ? hex(extended) : extended ? fmt::format("{} + {}", s, hex(extended)) : s;
