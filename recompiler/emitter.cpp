@@ -74,7 +74,8 @@ void Emitter::resume_switch() {
         line("ctx->resume_pc = 0;");
         return;
     }
-    line("switch (take_resume_pc(ctx)) {");
+    line(options.host_calls ? "if (ctx->resume_pc) switch (take_resume_pc(ctx)) {"
+                            : "switch (take_resume_pc(ctx)) {");
     for (const u32 label : current->labels)
         line(fmt::format("case 0x{:08X}: goto L_{:08X};", code.image_address(label), label));
     if (overlay()) {

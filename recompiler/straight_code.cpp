@@ -336,24 +336,27 @@ void Emitter::straight_edge(const Straight& at, u32 target, u32 from) {
     line(fmt::format("goto L_{:08X};", target));
 }
 
-// To a function whose first instructions are known, the shadow that covers them needs no handing over.
+// A function whose first instructions are known comes back to the caller's own caller. The shadow that covers
+// them needs no handing over.
 void Emitter::call_in_shadow(const Straight& at, u32 target) {
     const Function* const callee = found.function_at(target);
-    if (!at.loads.idle() && game() && callee && callee->entry == target) {
+    if (options.host_calls && callee && callee->entry == target) {
         const Function* const caller = std::exchange(current, callee);
         const ShadowedEdge edge = edge_in_shadow(at.loads, target);
         current = caller;
         if (edge.known && !edge.behind_load && !has_function_hook(target)) {
             // Where code was loaded, another function may stand by now.
-            line(fmt::format(
-                "if (LIKELY({}{}enter_directly({}, {}))) {{", undisturbed(edge),
-                overlay() ? fmt::format("leads_to({}, {}) && ", physical(target) / 4, function_name(target))
-                          : "",
-                at.spent, physical(target) / 4));
+            line("{");
+            line(fmt::format("const GameEntryRecord* const callee = callable({}, {});", at.spent,
+                             hex(target)));
+            line(fmt::format("if (LIKELY({}callee && callee->function == {})) {{",
+                             at.loads.idle() ? "" : undisturbed(edge), function_name(target)));
             end_loads(at);
+            line(fmt::format("pass_poll({});", at.spent));
             settle_shadow(edge);
-            line(fmt::format("ctx->resume_pc = {};", hex(target)));
+            line(fmt::format("call_function(ctx, {}, 0, {});", function_name(target), hex(target)));
             line("return;");
+            line("}");
             line("}");
         }
     }
@@ -362,9 +365,12 @@ void Emitter::call_in_shadow(const Straight& at, u32 target) {
 
 void Emitter::straight_call(const Straight& at, const std::string& target, u32 next) {
     line(load_state(at));
-    line(
-        fmt::format("if (call_compiled(ctx, {}, {}, {})) goto L_{:08X};", at.spent, target, hex(next), next));
-    line(exit_text());
+    line(fmt::format("if (!call_compiled(ctx, {}, {}, {})) return;", at.spent, target, hex(next)));
+    if (begins_straight(next)) { // no time is left to be charged, and nothing has changed its course
+        const std::string first = beginning(next).looks_at_clock() ? "begun = 0; " : "";
+        line(fmt::format("if (LIKELY(loads_idle(ctx))) {{ {}goto F_{:08X}; }}", first, next));
+    }
+    line(fmt::format("goto L_{:08X};", next));
 }
 
 void Emitter::straight_leave(const Straight& at, const std::string& target) {

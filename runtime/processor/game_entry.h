@@ -40,7 +40,7 @@ u64 psx_guest_time_now(void);
 typedef struct EntryTraceRecord {
     u64 cycle;
     u32 pc, ra, sp;
-} EntryTraceRecord;
+} __attribute__((aligned(32))) EntryTraceRecord; // generated code finds its place with a shift
 
 typedef struct StackSwitchRecord {
     u64 sequence;

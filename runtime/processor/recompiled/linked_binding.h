@@ -78,35 +78,62 @@ SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
     ctx->resume_pc = target;
 }
 
-// Calls a compiled function of the game or of loaded code, and what it jumps to. 1: that has come back to
-// `next`. 0: the caller returns, too, and resume_pc holds where to go on.
-FORM_ROUTINE int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
-    if (UNLIKELY((char*)__builtin_frame_address(0) < call_stack_end)) call_limit = 0; // everybody returns
-    if (UNLIKELY(cycle_counter + spent >= call_limit)) {
+// The compiled function at `target`, of the game or of loaded code, when it may be called as a host function
+// `spent` cycles after the last ones that the clock knows. Null: the dispatcher has to look, or the stack has
+// grown so far that everybody returns.
+INLINED const GameEntryRecord* callable(u32 spent, u32 target) {
+    const u32 word = (target - 0x80000000) / 4;
+    if (UNLIKELY((char*)__builtin_frame_address(0) < call_stack_end)) call_limit = 0;
+    if (UNLIKELY(cycle_counter + spent >= call_limit || word >= DIRECT_WORDS || target % 4)) return 0;
+    return direct_entries[word];
+}
+
+INLINED int same_stack(const CpuContext* ctx) { return LIKELY((ctx->gpr[29] ^ last_function_sp) <= 0xFFFF); }
+
+INLINED void pass_poll(u32 spent) {
+    cycle_counter += spent;
+    fast_m++;
+}
+
+// Polls and the trace are those of a call through the dispatcher.
+INLINED void call_function(CpuContext* ctx, GeneratedFunction* function, u32 resume_pc, u32 pc) {
+    EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
+    trace->cycle = cycle_counter;
+    trace->pc = pc;
+    trace->ra = ctx->gpr[31];
+    trace->sp = ctx->gpr[29];
+    fast_m++;
+    ctx->resume_pc = resume_pc;
+    function(ctx);
+}
+
+// The function that was called has led to others, or something has happened meanwhile.
+FORM_ROUTINE int lead_back(CpuContext* ctx, u32 next) {
+    while (ctx->resume_pc != next) {
+        const u32 pc = ctx->resume_pc;
+        const GameEntryRecord* const entry = callable(0, pc);
+        if (!entry || !same_stack(ctx)) return 0;
+        call_function(ctx, entry->function, entry->resume_pc, pc);
+    }
+    if (!call_limit) return 0;
+    fast_m++;
+    ctx->resume_pc = 0;
+    return 1;
+}
+
+// 1: the function has come back to `next`. 0: the caller returns, too, and resume_pc holds where to go on.
+INLINED int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
+    const GameEntryRecord* const entry = callable(spent, target);
+    if (UNLIKELY(!entry || !same_stack(ctx))) {
         leave_after(ctx, spent, target);
         return 0;
     }
-    cycle_counter += spent;
+    pass_poll(spent);
+    call_function(ctx, entry->function, entry->resume_pc, target);
+    if (UNLIKELY(ctx->resume_pc != next || !call_limit)) return lead_back(ctx, next);
     fast_m++;
-    ctx->resume_pc = target;
-    do {
-        const u32 pc = ctx->resume_pc, word = (pc - 0x80000000) / 4, sp = ctx->gpr[29];
-        const GameEntryRecord* const entry = word < DIRECT_WORDS && pc % 4 == 0 ? direct_entries[word] : 0;
-        if (UNLIKELY(!entry || (sp ^ last_function_sp) > 0xFFFF)) return 0;
-        EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
-        trace->cycle = cycle_counter;
-        trace->pc = pc;
-        trace->ra = ctx->gpr[31];
-        trace->sp = sp;
-        ctx->resume_pc = entry->resume_pc;
-        entry->function(ctx);
-        if (LIKELY(ctx->resume_pc == next)) {
-            if (UNLIKELY(!call_limit)) return 0; // something has happened meanwhile
-            ctx->resume_pc = 0;
-            return 1;
-        }
-    } while (cycle_counter < call_limit);
-    return 0;
+    ctx->resume_pc = 0;
+    return 1;
 }
 
 #define psx_rfe_unwind(ctx) (rfe_seen ? psx_rfe_unwind(ctx) : (void)0)
