@@ -470,8 +470,8 @@ static bool still_guarded(u32 physical) {
     const u32 page = physical >> 12, block = physical >> GUARD_SHIFT;
     const bool text = text_image && page >= text_image_start >> 12 && page <= (text_image_end - 1) >> 12;
     return physical < KERNEL_END || block == WATCHED_WORD >> GUARD_SHIFT ||
-           block_holds(native_code_words, block) ||
-           block_holds(executed_word_bitmap, block) || (text && !page_bit(text_written_pages, page));
+           block_holds(native_code_words, block) || block_holds(executed_word_bitmap, block) ||
+           (text && !page_bit(text_written_pages, page));
 }
 
 void code_guards_note_store(u32 physical, u32 width, u32 value) {
