@@ -18,7 +18,7 @@ SOUTH, EAST, BACK, START, LEFT_SHOULDER, UP = 0, 1, 4, 6, 9, 11
 WEST, RIGHT_SHOULDER, RIGHT = 2, 10, 14
 LEFT_X, LEFT_TRIGGER, RIGHT_TRIGGER = 0, 4, 5
 # Where the input screen names each port's buttons, in its own pixels.
-PANEL, GROUND = (24, 32, 48), (8, 8, 24)  # its colours
+PANEL, GROUND = (24, 33, 49), (8, 8, 24)  # its colours
 YELLOW = (0xFF, 0xD2, 0x4D)  # of both menus
 PLACES = {"select": (60, 42), "start": (92, 42), "up": (32, 34), "cross": (140, 50), "circle": (148, 42), "l1": (44, 18)}
 

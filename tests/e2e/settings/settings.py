@@ -31,7 +31,7 @@ def fineness(run):
 def colours(run):
     _, _, rows = picture(run.folder / "title.png")
     sky = rows[4][:3]
-    return "plain" if sky[0] % 8 == sky[1] % 8 == sky[2] % 8 == 0 else "television"
+    return "plain" if all(colour % 8 == colour >> 5 for colour in sky) else "television"  # five bits, repeated
 
 
 def shape(run):
