@@ -46,7 +46,7 @@ static double colours_changed() { // of a dark red
     gpu_vram[0] = 4;
     DisplayGeometry display = {};
     display.width = display.height = 1;
-    return display.read_argb(0, 0) != 0xFF200000;
+    return display.read_argb(0, 0) != 0xFF210000;
 }
 
 // The two files by section, each a line a key.

@@ -38,11 +38,14 @@ static const GameModule* compile(const std::vector<u32>& program, const fs::path
         << "\nvoid* compiled_game(void) { return (void*)&this_module; }\n";
 
     const char* const compiler =
-        number % 3 ? "tcc -w" : "cc -O1 -Wall -Wextra -Werror -fno-strict-aliasing -fwrapv";
+        number % 3 ? "tcc -w -r" : "cc -O1 -Wall -Wextra -Werror -fno-strict-aliasing -fwrapv -r";
     std::string command =
-        fmt::format("{0} -shared -fPIC -I{1}/runtime -I{2} {2}/program.c {2}/program_0.c -o {2}/program.so",
-                    compiler, SOURCE_FOLDER, folder.string());
+        fmt::format("{0} -fPIC -I{1}/runtime -I{2} {2}/program.c {2}/program_0.c -o {2}/program.o", compiler,
+                    SOURCE_FOLDER, folder.string());
     for (const char* name : wrapped) command += fmt::format(" -D{0}=__wrap_{0}", name);
+    // New systems load no library that may need an executable stack, and tcc doesn't say that its code
+    // doesn't.
+    command += fmt::format(" && cc -shared -z noexecstack {0}/program.o -o {0}/program.so", folder.string());
     if (system(command.c_str())) return nullptr;
     void* const library = dlopen((folder / "program.so").c_str(), RTLD_NOW);
     if (!library) return ADD_FAILURE() << dlerror(), nullptr;

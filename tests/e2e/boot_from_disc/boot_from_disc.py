@@ -53,7 +53,7 @@ def screen_has_words(name):
                             capture_output=True).stdout
     colours = collections.Counter(pixels[i:i + 3] for i in range(0, len(pixels), 3))
     ground = colours.most_common(1)[0][1]
-    return len(colours) <= 8 and ground > 65000 and 500 < colours[b"\xf8\xf8\xf8"] < 5000
+    return len(colours) <= 8 and ground > 65000 and 500 < colours[b"\xff\xff\xff"] < 5000
 
 
 subprocess.run(["chdman", "createcd", "-f", "-i", out / "first.cue", "-o", out / "first.chd"], check=True, capture_output=True)
