@@ -363,6 +363,7 @@ int main(int count, char** values) {
     trace_rings_arm_from_environment();
     atexit(explain_exit);
     started = std::chrono::steady_clock::now();
+    pad_script_frame(0); // what is held before the first frame
     psx_scheduler_run(&machine);
     end_run("the guest program returned", 0);
 }

@@ -74,11 +74,15 @@ class Desktop:
             return other
 
         def is_back():
+            """Or as far left as it goes: the first picture may have lacked what was still being loaded."""
             self.wait_for_rest()
-            if not differ(self.server.grab(), first):
+            now = self.server.grab()
+            if not differ(now, first):
                 return True
             pad.press("left")
-            return False
+            time.sleep(1)
+            self.wait_for_rest()
+            return not differ(self.server.grab(), now)
         wait_until(wakes, "an answer")
         wait_until(is_back, "the first picture")
 

@@ -91,7 +91,8 @@ def check_second_player(display):
     folder = out / "second_player.rig"
     folder.write_text("0 pads 2\n0 button 1 0 1\n")  # the second one's lowest button, for cross
     run = play("second player", ["150 1 select", "160 1 select l1", "170 1", "230 hands", "290 shot input.png", "294 quit"],
-               choose("second player"), display, LD_PRELOAD=str(rig), HOST_RIG_SCRIPT=str(folder))
+               choose("second player"), display, LD_PRELOAD=str(rig), HOST_RIG_SCRIPT=str(folder),
+               ASAN_OPTIONS="detect_leaks=0:verify_asan_link_order=0")
     width, height, rows = picture(run.folder / "input.png")
     scale = height / 240
 

@@ -24,7 +24,7 @@ folder.mkdir(parents=True)
 script = folder / "pads.txt"
 script.write_text("400 1 cross\n410 1\n650 1 cross\n")
 held = folder / "held.txt"  # the loaded race is under way already
-held.write_text("1 1 cross\n")
+held.write_text("0 1 cross\n")
 
 
 def command(name, *options, pads=script):
