@@ -52,7 +52,7 @@ class SavingAlone {
     explicit SavingAlone(const std::string& path) {
         std::string parent = std::filesystem::path(path).parent_path();
         folder = open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        for (int tries = 0; tries < 500 && flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+        for (int tries = 0; tries < 2500 && flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
              tries++)
             usleep(2000);
     }
