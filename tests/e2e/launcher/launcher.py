@@ -9,7 +9,7 @@ import subprocess
 import sys
 import time
 
-from desktop import Desktop, Pad, processor_seconds, start_the_race
+from desktop import Desktop, Pad, differ, processor_seconds, start_the_race
 from game_window import wait_until
 
 program, rig, game_rig, sample, out = map(pathlib.Path, sys.argv[1:])
@@ -149,8 +149,14 @@ def play_in_a_cabinet(desktop):
     wait_until(launcher.has_focus, "the keyboard's return")
     launcher.desktop.wait_for_rest()
     before = desktop.server.grab()
-    desktop.xdotool("key", "Escape")
-    launcher.desktop.wait_for_rest(before)
+
+    def leaves_the_page():  # what is pressed in the first moment counts as held from before
+        desktop.xdotool("key", "Escape")
+        end = time.monotonic() + 3
+        while not (left := differ(desktop.server.grab(), before)) and time.monotonic() < end:
+            time.sleep(0.1)
+        return left
+    wait_until(leaves_the_page, "another page")
     desktop.picture("13_cabinet.png")
 
 
