@@ -35,7 +35,8 @@ class Divider {
     const ExecutedCode& executed;
     Discovery found;
     std::set<u32> instructions, labels, starts;
-    std::vector<AddressRange> branches; // within the code, the lower end first
+    std::vector<AddressRange> branches; // within functions: from, to
+    std::vector<AddressRange> jumps;    // may call, too, and leave the return to the function there
 
     Instruction at(u32 pc) const { return decode(executed.words.at(pc)); }
     bool ran(u32 pc) const { return executed.words.count(pc); }
@@ -51,10 +52,44 @@ class Divider {
         }
     }
 
-    // Inside a loop, or a branch leads over it: the interpreter has stopped there once, no function begins.
-    bool crossed(u32 pc) const {
-        return std::ranges::any_of(branches,
-                                   [pc](const AddressRange& b) { return b.start < pc && pc <= b.end; });
+    bool same_function(const AddressRange& jump) const {
+        return starts.upper_bound(jump.start) == starts.upper_bound(jump.end);
+    }
+
+    static bool over(const AddressRange& way, u32 pc) {
+        return std::min(way.start, way.end) < pc && pc <= std::max(way.start, way.end);
+    }
+
+    bool inside_branch(u32 pc) const {
+        return std::ranges::any_of(branches, [&](const AddressRange& b) { return over(b, pc); });
+    }
+
+    // Inside a loop, or a jump leads over it: the interpreter has stopped there once, no function begins.
+    bool inside_jump(u32 pc) const {
+        return std::ranges::any_of(jumps,
+                                   [&](const AddressRange& j) { return over(j, pc) && same_function(j); });
+    }
+
+    // The instructions before lead there: the interpreter has stopped in their midst.
+    bool run_into(u32 pc) const {
+        if (!instructions.count(pc - 4)) return false;
+        if (!is_slot(pc - 4)) return true;
+        const Instruction before = at(pc - 8);
+        return before.links() || (before.conditional_branch() && !before.always_taken());
+    }
+
+    // Each function found may show that another jump leaves its own.
+    void take_starts(const std::set<u32>& inner) {
+        std::set<u32> entries;
+        for (const u32 entry : executed.entries)
+            if (!inner.count(entry) && !run_into(entry) && !inside_branch(entry)) entries.insert(entry);
+        for (size_t before = ~(size_t)0; before != starts.size();) {
+            before = starts.size();
+            for (const u32 entry : entries)
+                if (!inside_jump(entry)) starts.insert(entry);
+            for (const AddressRange& jump : jumps)
+                if (!same_function(jump) && !inside_branch(jump.end)) starts.insert(jump.end);
+        }
     }
 
     void take_labels() {
@@ -73,12 +108,11 @@ class Divider {
             if (i.op == Op::jal) starts.insert(i.target(pc));
             if (i.op != Op::j && !i.conditional_branch()) continue;
             inner.insert(i.target(pc));
-            branches.push_back({std::min(pc, i.target(pc)), std::max(pc, i.target(pc))});
+            (i.op == Op::j ? jumps : branches).push_back({pc, i.target(pc)});
         }
         labels.insert(inner.begin(), inner.end());
         labels.insert(executed.entries.begin(), executed.entries.end());
-        for (const u32 entry : executed.entries)
-            if (!inner.count(entry) && !crossed(entry)) starts.insert(entry);
+        take_starts(inner);
         labels.insert(starts.begin(), starts.end());
     }
 

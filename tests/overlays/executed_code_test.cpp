@@ -13,3 +13,24 @@ TEST(ExecutedCode, WordsOutsideRamNeverRan) {
     EXPECT_EQ(images[0].words.size(), 2u);
     EXPECT_TRUE(images[0].entries.empty());
 }
+
+// Small functions enter and leave quickly.
+TEST(ExecutedCode, FunctionsBeginWhereOthersLeadAndNotWhereOneWasInterrupted) {
+    constexpr u32 addiu = 0x24420001, beq_over_3 = 0x10400003, jr_ra = 0x03E00008, nop = 0;
+    const auto j = [](u32 to) { return 0x08000000 | (to >> 2 & 0x3FFFFFF); };
+    const auto jal = [](u32 to) { return 0x0C000000 | (to >> 2 & 0x3FFFFFF); };
+    ExecutedCode code;
+    u32 pc = 0x80010000;
+    for (const u32 word : {j(0x80010038), nop,                  // leaves the return to the last one
+                           addiu, addiu, jr_ra, nop,            // 08: reached by the jump at 30
+                           addiu, beq_over_3, nop, jr_ra, nop,  // 18: called
+                           addiu, j(0x80010008), nop,           // 2C: behind the branch
+                           jal(0x80010018), nop, jr_ra, nop}) { // 38
+        code.words[pc] = word;
+        pc += 4;
+    }
+    code.entries = {0x80010000, 0x8001000C, 0x8001002C};
+    std::vector<u32> entries;
+    for (const Function& function : divide_executed_code(code).functions) entries.push_back(function.entry);
+    EXPECT_EQ(entries, (std::vector<u32>{0x80010000, 0x80010008, 0x80010018, 0x80010038}));
+}
