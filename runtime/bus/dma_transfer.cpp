@@ -125,8 +125,6 @@ int dma_cdrom_pending() {
     return dma.cdrom.active && dma_running(DMA_CDROM) && !(dma.channels[DMA_CDROM].chcr & CHCR_FROM_RAM);
 }
 
-[[gnu::constructor]] static void tell_drive() { cdrom_dma_waits = dma_cdrom_pending; }
-
 static void advance_cdrom(u32 cycles) {
     if (!dma_cdrom_pending() || !cdrom_dma_word_ready()) return;
     add_credit(&dma.cdrom, cycles);

@@ -185,11 +185,6 @@ int widescreen_geometry_widened() {
     return widescreen_ratio_num != widescreen_ratio_den || (widescreen_mode == 2 && widescreen_margin() > 0);
 }
 
-[[gnu::constructor]] static void answer_geometry() {
-    gte_screen_is_2d = widescreen_is_2d_screen;
-    gte_picture_is_widened = widescreen_geometry_widened;
-}
-
 // Columns.
 
 static void nobody_computes() {}

@@ -13,7 +13,6 @@
 #include "mods/derived_disc.h"
 #include "mods/disc_changes.h"
 #include "mods/executable_writes.h"
-#include "mods/features.h"
 #include "mods/image_fingerprints.h"
 #include "mods/mods_log.h"
 #include "processor/hook_registry.h"
@@ -32,12 +31,6 @@ u64 mod_frame_count;
 static std::string mod_game_id, executable_name;
 static fs::path derived_disc;
 static bool mod_runtime_ready, selection_may_be_saved;
-
-[[gnu::constructor]] static void register_code() {
-    register_built_in_features();
-    register_game_hooks();
-    is_mod_plugin_usable = mod_registry_usable;
-}
 
 static void forget_plan() {
     mod_hook_tables_clear();

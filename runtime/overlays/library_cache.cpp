@@ -263,10 +263,6 @@ i32 choose_library(u32 segment, u32 physical, u32 region) {
     return whole;
 }
 
-[[gnu::constructor]] void serve_dispatcher() {
-    native_library_source = {overlay_demand_load, overlay_cache_knows_entry};
-}
-
 } // namespace
 
 std::string overlay_key_name(u32 config_hash) {

@@ -105,8 +105,6 @@ void interpreter_sites_update() {
     interpreter_sites_on = site_marks.any();
 }
 
-[[gnu::constructor]] static void hear_of_changes() { widescreen_changed = interpreter_sites_update; }
-
 static void set_list(ListKind kind, SiteAddresses addresses, size_t most = WIDESCREEN_SITES_MAX) {
     if (addresses.size() > most)
         fprintf(

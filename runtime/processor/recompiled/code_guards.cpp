@@ -507,11 +507,6 @@ void code_guards_note_store(u32 physical, u32 width, u32 value) {
     guarded_blocks[physical >> GUARD_SHIFT] = still_guarded(physical);
 }
 
-[[gnu::constructor]] static void watch_memory() {
-    guarded_store = code_guards_note_store;
-    block_loaded = mark_code_pages_written;
-}
-
 void kbless_reset() {
     memset(kbless_verdicts, 0, sizeof kbless_verdicts);
     kbless_state = -1;
