@@ -24,8 +24,14 @@ static bool aspect_is_valid(u32 num, u32 den) {
     return num >= 1 && num <= 99 && den >= 1 && den <= 99 && 3 * num >= 4 * den && 9 * num <= 32 * den;
 }
 
+void gl_set_display_aspect(i32 num, i32 den) {
+    const bool valid = num > 0 && den > 0;
+    selected_display_aspect_num = valid ? num : 4;
+    selected_display_aspect_den = valid ? den : 3;
+}
+
 void display_aspect_reset() {
-    selected_display_aspect_num = 4, selected_display_aspect_den = 3;
+    gl_set_display_aspect(4, 3);
     display_aspect_adaptive = 0;
     adaptive_aspect_max_num = 16, adaptive_aspect_max_den = 9;
 }
@@ -35,7 +41,7 @@ bool host_select_display_aspect(u32 num, u32 den) {
         fprintf(stderr, "vantrel: mod rejected invalid display aspect %u:%u\n", num, den);
         return false;
     }
-    selected_display_aspect_num = (i32)num, selected_display_aspect_den = (i32)den;
+    gl_set_display_aspect((i32)num, (i32)den);
     display_aspect_adaptive = 0;
     printf("vantrel: mod selected fixed display aspect %u:%u\n", num, den);
     return true;

@@ -10,8 +10,11 @@ bool host_select_display_aspect(u32 num, u32 den); // applied by start-up
 bool host_select_adaptive_aspect(u32 max_num, u32 max_den);
 bool host_apply_display_aspect(u32 num, i32 den, int adaptive); // at once; `adaptive`: as the line above
 
+// The one place where the aspect stands. Both presenters fit the picture by it; display_aspect_num and _den
+// (widescreen.h) follow it once the game itself runs.
 extern i32 selected_display_aspect_num, selected_display_aspect_den;
-extern u8 display_aspect_adaptive; // follows the window's shape
+void gl_set_display_aspect(i32 num, i32 den); // 4:3 when a part isn't positive
+extern u8 display_aspect_adaptive;            // follows the window's shape
 extern i32 adaptive_aspect_max_num, adaptive_aspect_max_den;
 void display_aspect_reset();             // 4:3, not adaptive
 extern void (*display_aspect_changed)(); // the presenter's, null = none

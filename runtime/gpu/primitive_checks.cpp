@@ -74,7 +74,7 @@ int gpu_triangle_too_large(const int xs[], const int ys[], int a, int b) {
     const auto [left, right] = std::minmax({xs[a], xs[1], xs[b]});
     const auto [top, bottom] = std::minmax({ys[a], ys[1], ys[b]});
     if (right - left <= 1023 && bottom - top <= 511) return 0;
-    if (!draws_wide_geometry() || !renderer_opengl_selected) return 1;
+    if (!draws_wide_geometry() || !renderer_is_opengl()) return 1;
     const int stride = vertex_stride(gpu.gp0_fifo[0] >> 24);
     for (const int vertex : {a, 1, b})
         if (!record_vouches_for(vertex * stride + 1)) return 1;
@@ -106,7 +106,7 @@ u32 gpu_covered_pixels(const int xs[], const int ys[], int count) {
 }
 
 static void note_oversize(const int words[3]) {
-    if (!renderer_opengl_selected || !widescreen_wide_geometry || widescreen_mode != 2 ||
+    if (!renderer_is_opengl() || !widescreen_wide_geometry || widescreen_mode != 2 ||
         widescreen_is_2d_screen())
         return;
     int xs[3], ys[3];
@@ -201,7 +201,7 @@ void gpu_take_texture_page(u32 page) {
 }
 
 int gpu_draw_precise_wide_triangle() {
-    if (!gpu_precise_widescreen || !draws_wide_geometry() || !renderer_opengl_selected ||
+    if (!gpu_precise_widescreen || !draws_wide_geometry() || !renderer_is_opengl() ||
         !gl_wide_drawing_active() || !pgxp_enabled || pgxp_suspend_depth)
         return 0;
     counters.wide_tried++;

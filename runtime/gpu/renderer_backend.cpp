@@ -16,8 +16,6 @@ const RendererBackend* select_renderer_backend(int kind) {
     return active_backend;
 }
 
-int renderer_is_opengl() { return renderer_opengl_selected; }
-
 void fall_back_to_software() {
     renderer_opengl_selected = 0;
     active_backend = &software_backend;

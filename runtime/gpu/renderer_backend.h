@@ -58,12 +58,14 @@ static_assert(sizeof(RendererBackend) == 40 * sizeof(void*));
 
 extern const RendererBackend software_backend, opengl_backend;
 extern const RendererBackend* active_backend;
-extern i32 renderer_opengl_selected;
 
 // Kind 1 is OpenGL, 2 the unavailable Vulkan, anything else software.
 const RendererBackend* select_renderer_backend(int kind);
-int renderer_is_opengl();
 void fall_back_to_software(); // when OpenGL turns out not to work
+
+// Whether OpenGL draws and presents. Everybody asks here; only set-up and tests write what it answers from.
+extern i32 renderer_opengl_selected;
+inline int renderer_is_opengl() { return renderer_opengl_selected; }
 
 // Calls one operation of the active back-end, as backend_call<&RendererBackend::fill_rect>(x, y, w, h,
 // colour). Where the back-end lacks it, nothing happens and the answer is 0.

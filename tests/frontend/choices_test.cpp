@@ -119,7 +119,7 @@ static const std::vector<Choice> choices = {
      [] { return gl_present_settings.upscaler + gl_present_settings.upscaler_sharpness; },
      {{player("video", "upscaler = 'nis'"), 2.5}, {player("video", "upscaler_sharpness = 25"), 2.25}}},
     {"aspect",
-     [] { return (double)gl_present_settings.aspect_num / gl_present_settings.aspect_den; },
+     [] { return (double)selected_display_aspect_num / selected_display_aspect_den; },
      {{game("video", "aspect_ratio = '16:9'"), 4 / 3.0},
       {player("video", "aspect_ratio = '21:9'"), 4 / 3.0},
       {mods([] { host_select_display_aspect(16, 9); }), 16 / 9.0}}},

@@ -2,6 +2,7 @@
 #include "base/screenshots.h"
 #include "gpu/crt_colours.h"
 #include "gpu/display.h"
+#include "gpu/display_aspect.h"
 #include "gpu/opengl/blending.h"
 #include "gpu/opengl/present_probe.h"
 #include "gpu/opengl/present_settings.h"
@@ -46,6 +47,7 @@ struct Presentation : OpenGl {
     }
     Presentation() {
         gl_present_settings = {};
+        display_aspect_reset();
         swapped = nullptr;
         host.swap = [] {
             window = read_window();
@@ -85,6 +87,7 @@ TEST_F(Presentation, FitsThePictureIntoTheWindow) {
     };
     for (const Shape& shape : shapes) {
         gl_present_settings = {};
+        display_aspect_reset();
         gl_set_static_screen_flag(0);
         open(shape.width, shape.height);
         shape.settings();
@@ -119,6 +122,9 @@ TEST_F(Presentation, ShowsAStillPictureOnceAndStillTakesScreenshots) {
     gl_set_gamma(2);
     show();
     EXPECT_EQ(gl_present_count, before + 2);
+    gl_set_display_aspect(16, 9);
+    show();
+    EXPECT_EQ(gl_present_count, before + 3);
     const auto path = std::filesystem::path(OUT_FOLDER) / "still_picture.png";
     std::filesystem::remove(path);
     const u32 completed = screenshot_completed_count();

@@ -13,6 +13,7 @@
 #include "frontend/window/presentation.h"
 #include "gpu/opengl/blending.h"
 #include "gpu/opengl/present_settings.h"
+#include "gpu/renderer_backend.h"
 
 #include <SDL3/SDL_render.h>
 #include <SDL3/SDL_timer.h>
@@ -65,8 +66,9 @@ static double display_refresh(SDL_DisplayID display) {
     return mode && mode->refresh_rate > 0 ? mode->refresh_rate : 0;
 }
 
-void configure_frame_blending() {
-    if (opengl_presents)
+// By the display's rate and the game's.
+static void configure_frame_blending() {
+    if (renderer_is_opengl())
         gl_configure_frame_blending(
             video.frame_blend_enabled, BLEND_LINEAR, host_refresh_hz, video.frame_interpolation_fps,
             1000 / (pacing_frame_period_ms > 0 ? pacing_frame_period_ms : NTSC_FRAME_MS));
@@ -136,7 +138,7 @@ void apply_present_cadence() {
     // Pictures between the game's own take each refresh as it comes.
     const bool blends =
         gl_frame_blending_active() && !frame_unpaced && !host_is_wsl() && !present_vsync_disabled;
-    if (opengl_presents) gl_set_swap_interval(blends ? video.vsync_setting : present_mode);
+    if (renderer_is_opengl()) gl_set_swap_interval(blends ? video.vsync_setting : present_mode);
 }
 
 // Some drivers' vertical sync blocks for seconds; after the third such swap the pacer does without it.

@@ -21,7 +21,6 @@ u64 next_deadline(u64 deadline, u64 now, u64 period, bool& wait);
 
 void update_guest_video_pacing(); // follows a change of the guest's video standard
 void sync_to_host_refresh(int force, int skip_throttle);
-void configure_frame_blending(); // by the display's rate and the game's
 void apply_present_cadence();
 void report_present_cadence();
 void set_frame_unpaced(bool unpaced); // the display must not hold up hurried frames

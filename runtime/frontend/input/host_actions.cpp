@@ -17,7 +17,7 @@
 #include "frontend/start/startup.h"
 #include "frontend/start/video_setup.h"
 #include "frontend/window/host_window.h"
-#include "frontend/window/opengl_window.h"
+#include "gpu/renderer_backend.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>
@@ -79,7 +79,7 @@ static void toggle_fast_forward() {
 }
 
 static void toggle_scanlines() {
-    if (!opengl_presents) return osd_show_toast("Scanlines need the OpenGL renderer", 1500);
+    if (!renderer_is_opengl()) return osd_show_toast("Scanlines need the OpenGL renderer", 1500);
     const bool on = host_set_scanlines(!host_get_scanlines(nullptr), -1);
     osd_show_toast(on ? "Scanlines on" : "Scanlines off", 1200);
 }

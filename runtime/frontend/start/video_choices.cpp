@@ -28,8 +28,7 @@ static void take_game(const RuntimeConfig& game) {
     video.frame_interpolation_fps = (i32)game.frame_interpolation_fps;
     video.scanlines = game.scanlines;
     video.scanline_strength = game.scanline_strength;
-    selected_display_aspect_num = game.aspect_ratio_num;
-    selected_display_aspect_den = game.aspect_ratio_den;
+    gl_set_display_aspect(game.aspect_ratio_num, game.aspect_ratio_den);
 }
 
 template <typename Value, typename Choice> static void take(const Setting<Value>& setting, Choice& choice) {
@@ -67,9 +66,8 @@ static void take_settings(const UserSettings& settings, bool offer_vulkan) {
     take(settings.upscaler_sharpness, video.upscaler_sharpness);
     take(settings.stretch, video.stretch);
     take(settings.fmv_fill, video.fmv_fill);
-    if (!settings.aspect_ratio.set) return;
-    selected_display_aspect_num = settings.aspect_ratio.value.num;
-    selected_display_aspect_den = settings.aspect_ratio.value.den;
+    const AspectRatio& aspect = settings.aspect_ratio.value;
+    if (settings.aspect_ratio.set) gl_set_display_aspect(aspect.num, aspect.den);
 }
 
 // Wider pictures and pictures in between need the game's own cooperation, which its mods bring.

@@ -216,7 +216,7 @@ static void show_card_notice(const char* text) {
 }
 
 static void show_bezel(const Startup& startup) {
-    if (!opengl_presents || host_choices.bezel_artwork_path.empty()) return;
+    if (!renderer_is_opengl() || host_choices.bezel_artwork_path.empty()) return;
     const auto path = resolve_beside_executable(startup.program, host_choices.bezel_artwork_path);
     const PictureFile artwork = load_picture(path);
     if (gl_set_bezel_image(artwork.pixels.data(), artwork.width, artwork.height) && artwork.width)
@@ -228,9 +228,9 @@ static void show_bezel(const Startup& startup) {
 static bool open_presenter(const Startup& startup) {
     if (renderer_is_opengl() && !open_opengl()) fall_back_to_software();
     show_bezel(startup);
-    configure_frame_blending();
+    sync_to_host_refresh(1, 1);
     video.internal_scale = active_backend->get_internal_scale();
-    return opengl_presents || sw_presenter_ensure();
+    return renderer_is_opengl() || sw_presenter_ensure();
 }
 
 int open_host(Startup& startup) {
@@ -247,7 +247,6 @@ int open_host(Startup& startup) {
         if (!open_window(startup)) return 1;
         memcard_set_notice(show_card_notice);
         display_aspect_changed = follow_display_aspect;
-        sync_to_host_refresh(1, 1);
         match_display_scale();
         if (!open_presenter(startup)) return 1;
         apply_present_cadence();

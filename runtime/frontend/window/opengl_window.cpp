@@ -10,8 +10,6 @@
 
 #include <cstdio>
 
-bool opengl_presents;
-
 static SDL_GLContext context;
 static i32 gl_swap_interval;
 
@@ -58,12 +56,10 @@ static const GlHost host = {
 };
 
 bool open_opengl() {
-    opengl_presents = create_context();
-    if (opengl_presents) {
+    if (create_context()) {
         gl_set_swap_interval(gl_swap_interval);
-        opengl_presents = gl_init(host) != 0;
+        if (gl_init(host)) return true;
     }
-    if (opengl_presents) return true;
     if (context) SDL_GL_DestroyContext(context);
     context = nullptr;
     return false;
@@ -74,5 +70,4 @@ void close_opengl() {
     gl_shutdown();
     SDL_GL_DestroyContext(context);
     context = nullptr;
-    opengl_presents = false;
 }

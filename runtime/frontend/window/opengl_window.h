@@ -9,7 +9,6 @@ void request_opengl();
 // Starts the OpenGL renderer in the window; false leaves the software renderer to draw and present.
 bool open_opengl();
 void close_opengl();
-extern bool opengl_presents;
 
 // 1 waits for every refresh, 0 for none, -1 only when there is time.
 void gl_set_swap_interval(i32 interval);

@@ -10,7 +10,6 @@
 #include "frontend/start/video_setup.h"
 #include "frontend/window/frame_smoothing.h"
 #include "frontend/window/host_window.h"
-#include "frontend/window/opengl_window.h"
 #include "frontend/window/osd_overlay.h"
 #include "frontend/window/picture.h"
 #include "frontend/window/present_trace.h"
@@ -21,6 +20,7 @@
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/presentation.h"
 #include "gpu/opengl/wide_surfaces.h"
+#include "gpu/renderer_backend.h"
 #include "gpu/widescreen.h"
 #include "movie/mdec.h"
 
@@ -45,7 +45,6 @@ static SDL_FRect last_source, last_target; // empty while there is no picture
 static i32 logical_height() { return video.internal_scale * PICTURE_HEIGHT; }
 
 void follow_display_aspect() {
-    gl_set_display_aspect(selected_display_aspect_num, selected_display_aspect_den);
     if (!sdl_renderer) return;
     present_logical_width = selected_display_aspect_num * logical_height() / selected_display_aspect_den;
     SDL_SetRenderLogicalPresentation(sdl_renderer, present_logical_width, logical_height(),
@@ -142,14 +141,14 @@ static void draw_frame() {
 }
 
 void modal_menu_redraw() {
-    if (opengl_presents)
+    if (renderer_is_opengl())
         gl_present_last_frame();
     else if (sdl_renderer)
         draw_frame();
 }
 
 bool window_to_display(float window_x, float window_y, float* x, float* y) {
-    if (opengl_presents) return gl_window_to_display(x, y, window_x, window_y) == 1;
+    if (renderer_is_opengl()) return gl_window_to_display(x, y, window_x, window_y) == 1;
     if (!sdl_renderer || last_target.w <= 0) return false;
     SDL_RenderCoordinatesFromWindow(sdl_renderer, window_x, window_y, x, y);
     *x = (*x - last_target.x) / last_target.w;
@@ -225,7 +224,7 @@ static void follow_window_shape() {
     }
     if (widescreen_get_enabled()) gl_limit_wide_aspect(gpu_display_width(), &num, &den);
     if (num == selected_display_aspect_num && den == selected_display_aspect_den) return;
-    selected_display_aspect_num = num, selected_display_aspect_den = den;
+    gl_set_display_aspect(num, den);
     follow_display_aspect();
 }
 
@@ -234,7 +233,7 @@ static bool show_black() {
     if (black_shown && !osd_is_active() && !screenshot_pending() && !present_mode) return true;
     smooth_60fps_frame(nullptr, 0, 0, false);
     last_target = {};
-    if (opengl_presents)
+    if (renderer_is_opengl())
         gl_present_black();
     else if (create_renderer())
         draw_frame();
@@ -293,5 +292,5 @@ bool present_frame() {
     if (widescreen_awaits_margins()) return false; // the picture of before the load stays
     black_shown = false;
     trace_picture(display);
-    return opengl_presents ? show_with_opengl(display) : show_with_renderer(display);
+    return renderer_is_opengl() ? show_with_opengl(display) : show_with_renderer(display);
 }

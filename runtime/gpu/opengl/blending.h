@@ -11,7 +11,9 @@ enum GlBlendMode { BLEND_LINEAR, BLEND_BY_CHANGE, BLEND_HOLD }; // the second on
 // present_rate 0: as often as the display refreshes. Says whether it is on now.
 void gl_configure_frame_blending(int enabled, int mode, double host_hz, double present_rate,
                                  double guest_fps);
-void gl_set_static_screen(int on);         // a still picture, or frames that come as fast as they can
+// No pictures in between for now: menus, movies and frames that come as fast as they can. How a 2D screen is
+// fitted into the window is gl_set_static_screen_flag's.
+void gl_set_static_screen(int on);
 void gl_set_flip_aware_blending(int mode); // 1: over as many frames as the game takes for a new picture
 int gl_frame_blending_active();
 

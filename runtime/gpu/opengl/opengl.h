@@ -21,7 +21,7 @@ struct GlHost {
 int gl_init(const GlHost& host);
 void gl_shutdown();
 
-extern u8 gl_ready;
+extern u8 gl_ready; // of this folder: between gl_init and gl_shutdown
 extern i32 gl_requested_scale;
 extern i32 gl_internal_scale; // of the displayed picture
 extern i32 gl_surface_scale;  // of the whole VRAM

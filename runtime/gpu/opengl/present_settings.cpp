@@ -18,12 +18,6 @@ void gl_set_present_filter(u32 filter) {
     if (filter <= 3) change(settings.present_filter, filter);
 }
 
-void gl_set_display_aspect(i32 num, i32 den) {
-    const bool valid = num > 0 && den > 0;
-    change(settings.aspect_num, valid ? num : 4);
-    change(settings.aspect_den, valid ? den : 3);
-}
-
 void gl_set_scanlines(bool on, float strength) {
     change(settings.scanlines, on);
     change(settings.scanline_strength, unit(strength));

@@ -5,7 +5,6 @@
 
 struct GlPresentSettings {
     u32 present_filter = 0; // of movies: 0 nearest, 1 bilinear, 2 sharp bilinear, 3 bicubic
-    i32 aspect_num = 4, aspect_den = 3;
     bool scanlines = false;
     float scanline_strength = 0.5f; // 0 to 1
     float gamma = 1;                // 0.5 to 3
@@ -21,7 +20,6 @@ struct GlPresentSettings {
 extern GlPresentSettings gl_present_settings;
 
 void gl_set_present_filter(u32 filter);
-void gl_set_display_aspect(i32 num, i32 den);
 void gl_set_scanlines(bool on, float strength);
 void gl_set_gamma(float gamma);
 void gl_set_fxaa(bool on);

@@ -4,6 +4,7 @@
 #include "base/osd.h"
 #include "base/screenshots.h"
 #include "gpu/display.h"
+#include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
 #include "gpu/opengl/blending.h"
 #include "gpu/opengl/hires_windows.h"
@@ -47,7 +48,7 @@ static struct {
     i32 lines;      // of the console
     float share;    // of the columns that a whole picture has
     bool smooth, fit43, blended;
-    i32 window_width, window_height;
+    i32 window_width, window_height, aspect_num, aspect_den;
     u32 redraws; // of the settings
     const CrtColorTable* colours;
     i32 skipped; // frames since then that looked the same
@@ -103,7 +104,7 @@ static GlRect fit_display(Window window, bool fit43) {
         return {0, (window.height - height) / 2, window.width, height};
     }
     if (settings.stretch) return {0, 0, window.width, window.height};
-    return fit(window, settings.aspect_num, settings.aspect_den);
+    return fit(window, selected_display_aspect_num, selected_display_aspect_den);
 }
 
 // `lines` is what the console shows.
@@ -294,6 +295,7 @@ void gl_present_last_frame() {
     gl_host.swap();
     gl_present_count++;
     shown.window_width = window.width, shown.window_height = window.height;
+    shown.aspect_num = selected_display_aspect_num, shown.aspect_den = selected_display_aspect_den;
     shown.redraws = settings.redraws;
     shown.skipped = 0;
 }
@@ -312,7 +314,9 @@ static bool looks_the_same(const GlRect& display, bool smooth, bool fit43, Windo
     constexpr i32 SKIPS = 30;
     const bool same_way = shown.smooth == smooth && shown.fit43 == fit43 &&
                           shown.redraws == settings.redraws && shown.colours == display_colour_table();
-    const bool same_window = shown.window_width == window.width && shown.window_height == window.height;
+    const bool same_window = shown.window_width == window.width && shown.window_height == window.height &&
+                             shown.aspect_num == selected_display_aspect_num &&
+                             shown.aspect_den == selected_display_aspect_den;
     return !settings.paced_by_display && shown.kind == shown.DISPLAY && shown.display == display &&
            same_way && same_window && !osd_is_active() && !screenshot_pending() &&
            !display_changed(display) && ++shown.skipped < SKIPS;

@@ -21,7 +21,9 @@ extern u64 gl_present_count;
 // Artwork 0xAARRGGBB that fills the window behind the picture; null takes it away. 1 = done.
 int gl_set_bezel_image(const u32* pixels, i32 width, i32 height);
 
-void gl_set_static_screen_flag(int on); // the game shows a still 2D picture
+// A picture in 4:3 that gl_set_fmv_fill may enlarge to the window's width. Whether pictures are shown between
+// the game's own is gl_set_static_screen's.
+void gl_set_static_screen_flag(int on);
 
 // Where in the displayed picture a window position lies, from 0 to 1. 1 = inside, 0 = outside, -1
 // = no window.

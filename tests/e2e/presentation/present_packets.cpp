@@ -5,6 +5,7 @@
 //   AMOUNT upscaler KIND SHARPNESS | colours MODE | smooth 0/1 | bezel 0/1 | screenshot PATH
 #include "base/screenshots.h"
 #include "gpu/display.h"
+#include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/opengl/presentation.h"
