@@ -29,7 +29,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr u32 RETURN_ADDRESS = 0x80000FF0, START = 0x10000; // nothing runs at the former
-constexpr u32 ROUNDS = 512, INTERPRETED_ROUNDS = 64;
+constexpr u32 ROUNDS = 64, INTERPRETED_ROUNDS = 8;
 
 CpuContext machine;
 std::string exe;
@@ -63,7 +63,7 @@ double processor_seconds() {
 // Of one round.
 double measure(const GameModule* game, u32 what, u32 rounds) {
     double best = 1e9;
-    for (int i = 0; i < 5; i++) {
+    for (int i = 0; i < 40; i++) { // short ones: some of them have the processor to themselves
         power_on(game);
         u32 entry;
         memcpy(&entry, exe.data() + 0x10, 4);

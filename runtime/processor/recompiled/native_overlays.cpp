@@ -314,7 +314,7 @@ void native_candidate_call(CpuContext* ctx, i32 index) {
     if (outer_hook) outer_hook();
     native_flush_hook = native_flush_functions[candidate.library];
     native_overlay_executing = 1;
-    refresh_plain_timing();
+    if (!plain_timing) refresh_plain_timing(); // what stood against it may be over
     begin_generated_code();
     candidate.function(ctx);
     end_generated_code();
@@ -568,6 +568,7 @@ int native_overlay_try_from_interpreter(CpuContext* ctx, u32 target) {
     OverlayFingerprint fingerprint;
     overlay_fingerprint_begin(&fingerprint, ctx, target);
     if (defer && !native_layer.irq_defer_depth++) native_layer.irq_deferred_since = psx_current_cycle();
+    refresh_plain_timing(); // the interpreter doesn't need it
     const int handled = native_overlay_dispatch(ctx, target);
     if (defer && native_layer.irq_defer_depth) native_layer.irq_defer_depth--;
     if (handled) overlay_fingerprint_end(&fingerprint, ctx, 1);

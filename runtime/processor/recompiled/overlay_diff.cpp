@@ -162,6 +162,7 @@ int replay(CpuContext* work, i32 candidate, u32 stop) {
     comparison.nesting = host_nesting_leave();
     const int whole = !setjmp(comparison.astray);
     if (whole) {
+        refresh_plain_timing();
         native_candidate_call(work, candidate);
         go_on_until(work, stop, sp);
     }
