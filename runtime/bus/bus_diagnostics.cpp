@@ -122,6 +122,11 @@ static void show_timers(Diagnostics& out) {
 void bus_diagnostics(Diagnostics& out) {
     out.add("frame_cycles", get_frame_cycles(), "next_event", next_event_deadline, "clock_percent",
             clock_percent);
+    const EventClockStats& clock = event_clock_stats;
+    out.object("devices", [&] {
+        out.add("catch_ups", clock.catch_ups, "cycles", clock.cycles, "steps", clock.steps, "deadlines",
+                clock.deadlines, "cycles_ahead", clock.cycles_ahead, "longest", clock.longest);
+    });
     out.object("interrupts", [&] { show_interrupts(out); });
     out.object("accesses", [&] { show_accesses(out); });
     out.list("timers", [&] { show_timers(out); });

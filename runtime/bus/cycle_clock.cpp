@@ -17,6 +17,7 @@
 
 static u8 replay_cycle_override;
 static u64 replay_saved_cycle;
+EventClockStats event_clock_stats;
 
 enum : u32 { ALL_LINES = ~0u, DEADLINE_MAX = 0x4000 };
 
@@ -36,6 +37,7 @@ void psx_flush_cycles() {
 }
 
 static void step_devices(u32 cycles) {
+    event_clock_stats.steps++;
     cycle_counter += cycles;
     if (sio_event_pending) sio_advance_cycles((i32)cycles);
     cdrom_tick(cycles);
@@ -53,7 +55,21 @@ static u32 device_horizon() {
                                   sio_cycles_to_next_event(ALL_LINES), spu_cycles_to_next_sample()}));
 }
 
+static void count_catch_up(u32 cycles) {
+    event_clock_stats.catch_ups++;
+    event_clock_stats.cycles += cycles;
+    event_clock_stats.longest = std::max(event_clock_stats.longest, cycles);
+}
+
+static void plan_next_event() {
+    const u32 ahead = std::min<u32>(device_horizon(), DEADLINE_MAX);
+    event_clock_stats.deadlines++;
+    event_clock_stats.cycles_ahead += ahead;
+    set_event_deadline(cycle_counter + ahead);
+}
+
 static void catch_devices_up(u64 target) {
+    count_catch_up((u32)(target - events_done_cycle));
     cycle_counter = events_done_cycle;
     vblank_check();
     while (cycle_counter < target) {
@@ -74,7 +90,7 @@ void run_due_events() {
     in_event_processing = 1;
     end_quiet_time(); // a frame may end, and the host run
     if (events_done_cycle < cycle_counter) catch_devices_up(cycle_counter);
-    set_event_deadline(cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX));
+    plan_next_event();
     in_event_processing = 0;
 }
 
@@ -84,7 +100,7 @@ void schedule_next_event() {
     if (events_done_cycle != cycle_counter)
         run_due_events();
     else
-        set_event_deadline(cycle_counter + std::min<u32>(device_horizon(), DEADLINE_MAX));
+        plan_next_event();
 }
 
 int no_event_since() {
@@ -97,6 +113,7 @@ void catch_up_for_read() {
         schedule_next_event();
     } else if (events_done_cycle != cycle_counter) {
         const u64 now = cycle_counter;
+        count_catch_up((u32)(now - events_done_cycle));
         in_event_processing = 1;
         cycle_counter = events_done_cycle;
         step_devices((u32)(now - events_done_cycle));
@@ -107,6 +124,7 @@ void catch_up_for_read() {
 
 // Verification: the devices see every single cycle.
 static void advance_stepped(u32 cycles) {
+    count_catch_up(cycles);
     vblank_check();
     while (cycles) {
         u32 stride = 1;

@@ -13,6 +13,12 @@ void psx_flush_cycles(void);
 void psx_charge_cycles(u32 cycles);
 void psx_advance_cycles(u32 cycles);
 void run_due_events(void);
+typedef struct EventClockStats {
+    u64 catch_ups, cycles, steps; // of the devices, which a catch-up takes from event to event
+    u64 deadlines, cycles_ahead; // how often the next event was looked for, and how far away all of them were
+    u32 longest;                 // cycles of one catch-up; who reads it sets it back to 0
+} EventClockStats;
+extern EventClockStats event_clock_stats;
 // Brings the devices up to now; every device register access begins with it.
 void schedule_next_event(void);
 // The same before a read: the known deadline stays, since looking changes nothing that is to come.

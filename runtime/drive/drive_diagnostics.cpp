@@ -1,8 +1,11 @@
 #include "base/diagnostics.h"
 
 #include "base/checksums.h"
-#include "drive/cdrom.h"
+#include "disc/disc_image.h"
+#include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
+
+#include <cstring>
 
 static void show_state(Diagnostics& out) {
     CdromDebugSnapshot s;
@@ -20,12 +23,22 @@ static void show_state(Diagnostics& out) {
             s.consumer_waits, "consumer_wait_cycles", s.consumer_wait_cycles);
 }
 
+static void show_disc_list(Diagnostics& out) {
+    for (i32 index = 1; const char* const path = cdrom_disc_path(index); index++) {
+        const char* const slash = strrchr(path, '/');
+        out.add(nullptr, slash ? slash + 1 : path);
+    }
+}
+
 static void show_last_sector(Diagnostics& out) {
     u8 bytes[2352];
     CdromLastSectorInfo info;
     const u32 count = cdrom_copy_last_sector(0, sizeof bytes, bytes, &info);
     out.add("lba", info.last_lba, "frame", info.last_frame, "length", info.last_length, "crc",
             Hex{crc32(bytes, count)}, "position", info.data_position, "ready", info.data_ready);
+    u8 subchannel[12];
+    if (disc_read_subq(cdrom_settings.disc, (u32)info.last_lba, subchannel, sizeof subchannel))
+        out.add("subchannel_q", subchannel);
 }
 
 static void show_commands(Diagnostics& out) {
@@ -67,6 +80,7 @@ static void show_registers(Diagnostics& out) {
 
 void drive_diagnostics(Diagnostics& out) {
     out.object("state", [&] { show_state(out); });
+    out.list("disc_list", [&] { show_disc_list(out); });
     out.object("last_sector", [&] { show_last_sector(out); });
     out.json("stream", cdrom_stream_stats_json);
     out.json("routes", cdrom_warm_route_stats_json);

@@ -43,8 +43,9 @@ static void show_packets(Diagnostics& out) {
 static void show_transfers(Diagnostics& out) {
     out.list("uploads", [&] {
         UploadLogEntry r;
-        for (u32 index = 0; gpu_upload_log_entry(index, &r); index++)
+        for (u32 index = 0; index < gpu_upload_log_count(); index++)
             out.object(nullptr, [&] {
+                gpu_upload_log_entry(index, &r);
                 out.add("frame", r.frame, "x", r.x, "y", r.y, "w", r.w, "h", r.h, "function",
                         Hex{r.function_pc}, "ra", Hex{r.ra}, "a0", Hex{r.a0}, "words", r.words, "stack",
                         r.stack);
@@ -52,8 +53,9 @@ static void show_transfers(Diagnostics& out) {
     });
     out.list("downloads", [&] {
         DownloadLogEntry r;
-        for (u32 index = 0; gpu_download_log_entry(index, &r); index++)
+        for (u32 index = 0; index < gpu_download_log_count(); index++)
             out.object(nullptr, [&] {
+                gpu_download_log_entry(index, &r);
                 out.add("x", r.x, "y", r.y, "w", r.w, "h", r.h, "function", Hex{r.function_pc}, "words",
                         r.words);
             });

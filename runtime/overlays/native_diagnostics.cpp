@@ -132,3 +132,46 @@ int native_overlay_shadow_json(char* buffer, int size) {
     }
     return json.end("]}");
 }
+
+NativeOverlayStatus native_overlay_status(size_t regions_wanted) {
+    const auto& regions = overlay_checked_regions;
+    const auto last = regions.begin() + (ptrdiff_t)std::min(regions_wanted, regions.size());
+    return {native_layer.active != 0, native_stats.valid_count,    native_stats.regions_checked,
+            native_layer.cache_root,  native_layer.game,           {regions.begin(), last},
+            native_stats.last_crc,    native_stats.last_file_found};
+}
+
+template <typename T> static void give(T* out, T value) {
+    if (out) *out = value;
+}
+
+void native_overlay_stats(u32* loads, u32* invalidations, u32* revalidations, u64* native, u64* interpreted,
+                          u64* stale_blocked, SelfModification* last) {
+    const NativeStats& s = native_stats;
+    give(loads, s.loads), give(invalidations, s.invalidations), give(revalidations, s.revalidations);
+    give(native, s.native_dispatches), give(interpreted, s.interpreted_dispatches);
+    give(stale_blocked, s.stale_blocked);
+    give(last, {s.self_modification_pc, s.self_modification_address, s.self_modification_width});
+}
+
+void native_overlay_validation_stats(i32* valid, u64* self_modifications, u32* candidates, u32* loads,
+                                     u32* last_crc, u64* compared, u64* failed) {
+    const NativeStats& s = native_stats;
+    give(valid, s.valid_count), give(self_modifications, s.self_modifications);
+    give(candidates, native_candidate_count), give(loads, s.loads), give(last_crc, s.last_crc);
+    give(compared, s.crc_validations), give(failed, s.failed_validations);
+}
+
+void native_overlay_outside_kseg0(u64* native, u64* interpreted) {
+    give(native, native_stats.outside_kseg0_native);
+    give(interpreted, native_stats.outside_kseg0_interpreted);
+}
+
+i32 native_overlay_valid_count() { return native_stats.valid_count; }
+u64 native_overlay_fast_validations() { return native_stats.fast_validations; }
+u32 native_overlay_page_nodes() { return native_stats.page_nodes; }
+int native_overlay_page_overflow() { return native_stats.page_overflow; }
+u32 native_overlay_indexed_count() { return (u32)indexed_functions.size(); }
+int native_overlay_index_overflow() { return function_index_overflow; }
+u64 native_overlay_dropped() { return native_stats.dropped_candidates; }
+u64 native_overlay_duplicates() { return native_stats.duplicate_pairs; }

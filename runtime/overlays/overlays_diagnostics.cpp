@@ -6,19 +6,36 @@
 #include "overlays/native_diagnostics.h"
 #include "processor/overlay_fingerprints.h"
 #include "processor/recompiled/abi_table.h"
+#include "processor/recompiled/overlay_diff.h"
 
 static void show_counters(Diagnostics& out) {
-    const NativeStats& s = native_stats;
-    out.add("valid", s.valid_count, "regions_checked", s.regions_checked, "last_crc", Hex{s.last_crc},
-            "loads", s.loads, "invalidations", s.invalidations, "revalidations", s.revalidations, "native",
-            s.native_dispatches, "interpreted", s.interpreted_dispatches, "stale", s.stale_blocked);
-    out.add("fast_validations", s.fast_validations, "crc_validations", s.crc_validations,
-            "failed_validations", s.failed_validations, "outside_kseg0_native", s.outside_kseg0_native,
-            "outside_kseg0_interpreted", s.outside_kseg0_interpreted, "dropped", s.dropped_candidates,
-            "duplicates", s.duplicate_pairs, "page_nodes", s.page_nodes, "page_overflow", s.page_overflow,
-            "indexed_functions", indexed_functions.size(), "index_overflow", function_index_overflow);
-    out.add("self_modifications", s.self_modifications, "self_modification_pc", Hex{s.self_modification_pc},
-            "self_modification_address", Hex{s.self_modification_address});
+    u32 loads, invalidations, revalidations, candidates, crc;
+    u64 native, interpreted, stale, self_modifications, compared, failed;
+    SelfModification last;
+    native_overlay_stats(&loads, &invalidations, &revalidations, &native, &interpreted, &stale, &last);
+    native_overlay_validation_stats(nullptr, &self_modifications, &candidates, nullptr, &crc, &compared,
+                                    &failed);
+    out.add("valid", native_overlay_valid_count(), "candidates", candidates, "last_crc", Hex{crc}, "loads",
+            loads, "invalidations", invalidations, "revalidations", revalidations, "native", native,
+            "interpreted", interpreted, "stale", stale, "crc_validations", compared, "failed_validations",
+            failed);
+    out.add("self_modifications", self_modifications, "self_modification_pc", Hex{last.pc},
+            "self_modification_address", Hex{last.address}, "self_modification_width", last.width);
+    native_overlay_outside_kseg0(&native, &interpreted);
+    out.add("outside_kseg0_native", native, "outside_kseg0_interpreted", interpreted, "fast_validations",
+            native_overlay_fast_validations(), "dropped", native_overlay_dropped(), "duplicates",
+            native_overlay_duplicates(), "page_nodes", native_overlay_page_nodes(), "page_overflow",
+            native_overlay_page_overflow(), "indexed_functions", native_overlay_indexed_count(),
+            "index_overflow", native_overlay_index_overflow());
+}
+
+static void show_cache(Diagnostics& out) {
+    const NativeOverlayStatus s = native_overlay_status(Diagnostics::NEWEST);
+    out.add("active", s.active, "folder", s.cache_root, "game", s.game, "regions_checked", s.regions_checked,
+            "last_file_found", s.last_file_found);
+    out.list("checked_regions", [&] {
+        for (const u32 region : s.checked_regions) out.add(nullptr, Hex{region});
+    });
 }
 
 static void show_switches(Diagnostics& out) {
@@ -28,8 +45,8 @@ static void show_switches(Diagnostics& out) {
     const int rate_limit = native_irq_ratelimit_get(&every, &skipped);
     native_irq_counters(checks);
     const int blocks = native_block_list(blocked, NATIVE_BLOCKS_MAX);
-    out.add("active", n.active, "frozen", n.freeze, "last_note", n.last_note, "bailouts", n.bailouts,
-            "blocked", std::vector(blocked, blocked + blocks), "block_refusals", native_block_refusals());
+    out.add("frozen", n.freeze, "last_note", n.last_note, "bailouts", n.bailouts, "blocked",
+            std::vector(blocked, blocked + blocks), "block_refusals", native_block_refusals());
     out.add("interrupt_checks", checks, "rate_limit", rate_limit, "check_every", every, "skipped", skipped,
             "defer_depth", native_irq_defer_depth());
     NativeWatch w;
@@ -51,6 +68,7 @@ static void show_captures(Diagnostics& out) {
 
 void overlays_diagnostics(Diagnostics& out) {
     out.object("counters", [&] { show_counters(out); });
+    out.object("cache", [&] { show_cache(out); });
     out.object("switches", [&] { show_switches(out); });
     out.object("captures", [&] { show_captures(out); });
     out.json("calls", native_overlay_status_json, 1 << 16);
@@ -61,6 +79,10 @@ void overlays_diagnostics(Diagnostics& out) {
     out.json("library_functions_here",
              [&](char* buffer, int size) { return native_overlay_index_json(here, buffer, size); });
     out.json("comparison", native_overlay_shadow_json);
+    u32 first;
+    native_overlay_shadow_stats(nullptr, nullptr, &first);
+    out.add("first_divergence_at", Hex{first});
     out.json("first_divergence", native_overlay_divergence_regs_json);
-    out.add("register_snapshots", overlay_fingerprint_count());
+    if (overlay_fp_log_enabled())
+        out.add("register_snapshots", native_overlay_dump_snapshots("psx_register_snapshots.json"));
 }

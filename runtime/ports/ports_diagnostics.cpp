@@ -17,6 +17,16 @@ static void show_pad(Diagnostics& out, u32 port) {
             "rumble_large", large);
 }
 
+// Each of the card's 15 blocks has a frame in the directory; that of a save's first block names it.
+static void show_saves(Diagnostics& out, u32 card) {
+    enum { BLOCKS = 15, FIRST_BLOCK = 0x51, NAME = 10, NAME_BYTES = 20 };
+    u8 frame[128];
+    for (u32 block = 1; block <= BLOCKS && !memcard_read_frame(card, block, frame); block++)
+        if (frame[0] == FIRST_BLOCK)
+            out.add(nullptr,
+                    std::string((const char*)frame + NAME, strnlen((const char*)frame + NAME, NAME_BYTES)));
+}
+
 static void show_card(Diagnostics& out, u32 card) {
     const char* path = nullptr;
     u16 first_bytes = 0;
@@ -27,6 +37,7 @@ static void show_card(Diagnostics& out, u32 card) {
     const char* const slash = path ? strrchr(path, '/') : nullptr;
     out.add("file", slash ? slash + 1 : path, "present", present, "unsaved", unsaved, "first_bytes",
             Hex{first_bytes}, "crc", Hex{crc32(content.data(), bytes)});
+    out.list("saves", [&] { show_saves(out, card); });
 }
 
 static void show_traffic(Diagnostics& out) {

@@ -116,6 +116,7 @@ static void idle_jump(CpuContext* ctx) {
     if (cycles == 0 || cycles > SKIP_MAX) return;
     idle_skip_stats.jumps++;
     idle_skip_stats.cycles += cycles;
+    idle_skip_stats.pc = idle.poll_pc;
     psx_charge_cycles((u32)cycles);
     idle.rounds = 0;
     idle_snapshot(ctx);

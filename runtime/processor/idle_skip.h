@@ -8,6 +8,7 @@ C_LINKAGE_BEGIN
 extern i32 idle_skip_default; // the game's choice; PSX_IDLE_SKIP wins
 typedef struct IdleSkipStats {
     u64 jumps, cycles;
+    u32 pc; // of the loop that waited last
 } IdleSkipStats;
 extern IdleSkipStats idle_skip_stats;
 int idle_skip_enabled(void);

@@ -25,40 +25,45 @@ struct Record {
 };
 TraceRing<Record, 65536> ring;
 
-void copy_registers(const CpuContext* ctx, u32* out) {
-    memcpy(out, ctx->gpr, sizeof(ctx->gpr));
-    out[32] = ctx->hi;
-    out[33] = ctx->lo;
-}
-
 bool is_candidate(u32 target) {
-    static const bool enabled = env_flag("PSX_OVERLAY_FP_LOG", 0);
     const u32 physical = target & 0x1FFFFFFF;
-    if (!enabled || !native_entry_known(target)) return false;
+    if (!overlay_fp_log_enabled() || !native_entry_known(target)) return false;
     return physical < KERNEL_END || physical >= overlay_region_floor || psx_ram_code_dirty(target);
 }
 
 } // namespace
 
+int overlay_fp_log_enabled() {
+    static const bool enabled = env_flag("PSX_OVERLAY_FP_LOG", 0);
+    return enabled;
+}
+
+void snapshot_regs_from_context(const CpuContext* ctx, u32* out) {
+    memcpy(out, ctx->gpr, sizeof(ctx->gpr));
+    out[32] = ctx->hi;
+    out[33] = ctx->lo;
+}
+
 void overlay_fingerprint_begin(OverlayFingerprint* f, const CpuContext* ctx, u32 target) {
     f->target = is_candidate(target) ? target : 0;
-    if (f->target) copy_registers(ctx, f->before);
+    if (f->target) snapshot_regs_from_context(ctx, f->before);
 }
 
 void overlay_fingerprint_end(const OverlayFingerprint* f, const CpuContext* ctx, int handled_natively) {
-    if (!f->target) return;
+    if (f->target) native_overlay_record_snapshot(f->target, f->before, ctx, handled_natively);
+}
+
+void native_overlay_record_snapshot(u32 target, const u32* before, const CpuContext* after, int native) {
     Record& record = ring.next();
     record.sequence = ring.sequence - 1;
     record.cycle = psx_current_cycle();
-    record.physical = f->target & 0x1FFFFFFF;
-    record.handled = handled_natively;
-    memcpy(record.before, f->before, sizeof(record.before));
-    copy_registers(ctx, record.after);
+    record.physical = target & 0x1FFFFFFF;
+    record.handled = native;
+    memcpy(record.before, before, sizeof(record.before));
+    snapshot_regs_from_context(after, record.after);
     record.crc_before = crc32((const u8*)(record.before + 1), HASHED_BYTES);
     record.crc_after = crc32((const u8*)(record.after + 1), HASHED_BYTES);
 }
-
-u64 overlay_fingerprint_count() { return ring.sequence; }
 
 static void write_registers(FILE* file, const char* name, const u32 (&registers)[34]) {
     fprintf(file, ",\"%s\":[", name);

@@ -39,19 +39,6 @@ static u32 work_address(u32 unit, i32 offset) {
     return (u32)(base + place) & 0x7FFFE;
 }
 
-i32 spu_reverb_read(u32 unit, i32 offset) {
-    const u32 address = work_address(unit, offset);
-    spu_irq_check(address, 2);
-    return ram_half(address);
-}
-
-void spu_reverb_write(u32 unit, i32 value, int enabled) {
-    if (!enabled) return;
-    const u32 address = work_address(unit, 0);
-    spu_irq_check(address, 2);
-    ram_half_store(address, clamp16(value));
-}
-
 static ReverbRegisters registers; // as they are during a call
 
 void spu_reverb_begin() {

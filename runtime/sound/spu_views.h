@@ -55,8 +55,6 @@ struct SpuRegisterSnapshot {
 void spu_register_snapshot(SpuRegisterSnapshot* out);
 
 u32 spu_ram_copy(u32 offset, void* out, u32 length);
-i32 spu_reverb_read(u32 unit, i32 offset);
-void spu_reverb_write(u32 unit, i32 value, int enabled);
 
 // For the mixer.
 void spu_output_count(const SpuFrame* frames, u32 count);

@@ -22,7 +22,7 @@ static void run_expansion(u32 address) {
     if ((entry & 0x1F800000) == 0x1F000000 && letter >= 'A' && letter <= 'Z') ((void (*)(void))entry)();
 }
 
-/* The start-up picture; with a text, that instead, for as long as it makes sense before another try. */
+/* The start-up picture; with two lines of text, these instead, for as long as it makes sense before another try. */
 static void run_shell(const char* text) {
     memcpy(SHELL, shell_image, shell_image_end - shell_image);
     FlushCache();
@@ -114,9 +114,9 @@ void boot(void) {
     write_status(STATUS); /* from here on exceptions go to RAM */
     run_shell(0);
     for (;;) {
-        const char* text = "INSERT A GAME DISC";
+        const char* text = "INSERT\nA GAME DISC";
         if (cd_reset()) {
-            text = read_settings() ? "DISC CAN NOT BE READ" : "NO GAME ON THIS DISC";
+            text = read_settings() ? "DISC CAN NOT\nBE READ" : "NO GAME\nON THIS DISC";
             start_program();
         }
         run_shell(text);

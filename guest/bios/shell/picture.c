@@ -1,5 +1,5 @@
 /* The start-up picture: a chequered flag that rolls out over the project's name. The BIOS copies this program
-   to 0x80030000 and calls it; with a text it shows that instead for a while. */
+   to 0x80030000 and calls it; with two lines of text it shows these instead for a while. */
 #include "hardware.h"
 
 enum {
@@ -58,9 +58,11 @@ static void draw_letter(char letter, int x, int y) {
     GPU_dw(x, y, LETTER_WIDTH, LETTER_HEIGHT, pixels);
 }
 
-static void write_line(const char* text, int y) {
-    int x = (WIDTH - strlen(text) * LETTER_WIDTH) / 2;
-    for (; *text; text++, x += LETTER_WIDTH) draw_letter(*text, x, y);
+/* In the middle; returns what follows the line's end. */
+static const char* write_line(const char* text, int y) {
+    int x = (WIDTH - strcspn(text, "\n") * LETTER_WIDTH) / 2;
+    for (; *text && *text != '\n'; text++, x += LETTER_WIDTH) draw_letter(*text, x, y);
+    return *text ? text + 1 : text;
 }
 
 static void roll_out_flag(void) {
@@ -75,7 +77,8 @@ static void roll_out_flag(void) {
 static void show(const char* text) {
     set_up_screen();
     if (text) {
-        write_line(text, (HEIGHT - LETTER_HEIGHT) / 2);
+        text = write_line(text, HEIGHT / 2 - LETTER_HEIGHT - 4);
+        write_line(text, HEIGHT / 2 + 4);
         wait_frames(MESSAGE_FRAMES);
         return;
     }

@@ -2,6 +2,7 @@
 #include "frontend/frames/post_load_probe.h"
 
 #include "base/environment.h"
+#include "base/host_services.h"
 #include "bios/bios_modules.h"
 #include "board/interrupts.h"
 #include "bus/cycle_clock.h"
@@ -29,13 +30,14 @@ constexpr i32 PROBED_FRAMES = 300;
 
 // Everything that is shown as what one frame added to it.
 struct Counters {
-    u64 gp0, shown, cycles, ticks;
+    u64 gp0, shown, skipped, dirty_marks, frames, cycles, ticks;
     u64 polls, interrupts, refused_interrupts;
     u64 interpreter_entries, instructions, spaced_polls, stores;
     u64 vblanks_acknowledged;
     IrqPollPaths paths;
     u64 overlay_checks[6];
     IdleSkipStats idle;
+    EventClockStats clock;
 };
 
 struct PcTable {
@@ -62,7 +64,7 @@ struct PcTable {
 static struct {
     i32 calls, left;
     Counters before;
-    u64 shown, gp0; // totals
+    u64 shown, skipped, dirty_marks, gp0; // totals
     i32 stalled_frames;
     PcTable stall_pcs, live_pcs;
 } probe;
@@ -70,6 +72,9 @@ static struct {
 static Counters count_now() {
     Counters now = {.gp0 = gpu_gp0_word_count(),
                     .shown = gl_present_count,
+                    .skipped = gl_skipped_presents,
+                    .dirty_marks = gl_stats.dirty_marks,
+                    .frames = frame_number,
                     .cycles = cycle_counter,
                     .ticks = SDL_GetPerformanceCounter(),
                     .polls = tot_chk,
@@ -82,7 +87,9 @@ static Counters count_now() {
                     .vblanks_acknowledged = vblank_acknowledge_count(),
                     .paths = {},
                     .overlay_checks = {},
-                    .idle = idle_skip_stats};
+                    .idle = idle_skip_stats,
+                    .clock = event_clock_stats};
+    event_clock_stats.longest = 0;
     irq_poll_path_stats(&now.paths);
     native_irq_counters(now.overlay_checks);
     return now;
@@ -116,8 +123,9 @@ static void print_detail(const Counters& now, bool boosted, bool presented) {
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X store=0x%08X idle=0x%08X unit=%d disp=%d turbo=%d reached=%d swap=%llu skip=%llu dirty_marks=%llu force=%d rect_dirty=%d fb=%ux%u@(%u,%u) dis=%d d24=%d gp0=%llu ",
         probe.calls, dispatch_key, ctx ? ctx->gpr[31] : 0, irq_chk_pc, ctx ? ctx->resume_pc : 0,
-        current_function_pc, store_pc, 0u, (int)exec_context_tag, interp_active, boosted, presented,
-        (ull)(now.shown - before.shown), 0ull, 0ull, 0,
+        current_function_pc, store_pc, now.idle.pc, (int)exec_context_tag, interp_active, boosted, presented,
+        (ull)(now.shown - before.shown), (ull)(now.skipped - before.skipped),
+        (ull)(now.dirty_marks - before.dirty_marks), gl_present_forced(),
         gl_vram_rect_dirty(display.x, display.y, display.width, display.height), (u32)display.width,
         (u32)display.height, (u32)display.x, (u32)display.y, display.display_off, display.colour24,
         (ull)(now.gp0 - before.gp0));
@@ -126,7 +134,8 @@ static void print_detail(const Counters& now, bool boosted, bool presented) {
         "cd(pend=%d cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) exc=%d cool=%d istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X gp9f8=%d gpA48=%d ",
         cd.second_pending, cd.second_command, cd.second_delay, cd.reading, cd.sector_countdown,
         (int)cdrom_xa_streaming(), (int)cdrom_playing_audio(), cdrom_post_load_boost_left(), exception_state,
-        cd.irq_due_delay, i_stat, i_mask, 1ull, (ull)(now.interrupts - before.interrupts),
+        cd.irq_due_delay, i_stat, i_mask, (ull)(now.frames - before.frames),
+        (ull)(now.interrupts - before.interrupts),
         (ull)(now.vblanks_acknowledged - before.vblanks_acknowledged),
         current_ctx ? current_tcb(current_ctx) : 0, 0, 0);
     fprintf(
@@ -141,8 +150,11 @@ static void print_detail(const Counters& now, bool boosted, bool presented) {
         (ull)(now.paths.nothing_pending - before.paths.nothing_pending),
         (ull)(now.paths.slow - before.paths.slow), (ull)(now.paths.judged - before.paths.judged),
         (ull)(now.interrupts - before.interrupts), checks(0), checks(1), checks(2), checks(3), checks(4),
-        checks(5), 0ull, 0ull, 0u, 0ull, (ull)(now.idle.jumps - before.idle.jumps),
-        (ull)(now.idle.cycles - before.idle.cycles), 0ull, 0ull);
+        checks(5), (ull)(now.clock.catch_ups - before.clock.catch_ups),
+        (ull)(now.clock.cycles - before.clock.cycles), now.clock.longest,
+        (ull)(now.clock.steps - before.clock.steps), (ull)(now.idle.jumps - before.idle.jumps),
+        (ull)(now.idle.cycles - before.idle.cycles), (ull)(now.clock.deadlines - before.clock.deadlines),
+        (ull)(now.clock.cycles_ahead - before.clock.cycles_ahead));
 }
 
 static void end_stall() {
@@ -165,6 +177,8 @@ void post_load_probe(bool boosted, bool presented) {
     const Counters now = count_now();
     const bool draws = now.gp0 != probe.before.gp0;
     probe.shown += now.shown - probe.before.shown;
+    probe.skipped += now.skipped - probe.before.skipped;
+    probe.dirty_marks += now.dirty_marks - probe.before.dirty_marks;
     probe.gp0 += now.gp0 - probe.before.gp0;
     if (!draws) {
         probe.stalled_frames++;
@@ -183,5 +197,5 @@ void post_load_probe(bool boosted, bool presented) {
         probe.live_pcs.print("done-still-stalled");
     }
     fprintf(stderr, "post_load_probe DONE: n=%d swap_tot=%llu skip_tot=%llu dirty_tot=%llu gp0_tot=%llu\n",
-            probe.calls, (ull)probe.shown, 0ull, 0ull, (ull)probe.gp0);
+            probe.calls, (ull)probe.shown, (ull)probe.skipped, (ull)probe.dirty_marks, (ull)probe.gp0);
 }

@@ -3,6 +3,7 @@
 #include "gpu/opengl/blending.h"
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/present_probe.h"
+#include "gpu/opengl/presentation.h"
 #include "gpu/opengl/render_passes.h"
 #include "gpu/opengl/vram_copies.h"
 #include "gpu/opengl/vram_events.h"
@@ -48,16 +49,17 @@ static void show_batches(Diagnostics& out) {
 }
 
 static void show_presents(Diagnostics& out) {
-    out.add("blending", gl_frame_blending_active(), "captures", gl_blending_stats.captures, "repeated",
-            gl_blending_stats.repeated, "blends", gl_blending_stats.presents, "frames_per_change",
-            gl_blending_stats.frames_per_change);
+    out.add("shown", gl_present_count, "left_out", gl_skipped_presents, "dirty_marks", gl_stats.dirty_marks,
+            "next_is_forced", gl_present_forced(), "blending", gl_frame_blending_active(), "captures",
+            gl_blending_stats.captures, "repeated", gl_blending_stats.repeated, "blends",
+            gl_blending_stats.presents, "frames_per_change", gl_blending_stats.frames_per_change);
     const GlRenderPassStats& passes = gl_render_pass_stats;
     u64 bytes;
     const u32 pictures = gl_render_pass_memory(&bytes);
     out.object("render_passes", [&] {
-        out.add("flips", passes.flips, "presents", passes.presents, "blends", passes.blends, "late",
-                passes.late, "stale", passes.stale, "dropped", passes.dropped, "pictures", pictures, "bytes",
-                bytes);
+        out.add("refusal", gl_render_pass_refusal(), "flips", passes.flips, "presents", passes.presents,
+                "blends", passes.blends, "late", passes.late, "stale", passes.stale, "dropped",
+                passes.dropped, "pictures", pictures, "bytes", bytes);
     });
     out.ring("presents", gl_present_probe_count(), PRESENT_PROBES, [&](u64 n) {
         PresentProbe p;

@@ -21,7 +21,7 @@
 #include <cstdio>
 #include <vector>
 
-u64 gl_present_count;
+u64 gl_present_count, gl_skipped_presents;
 
 static const GlPresentSettings& settings = gl_present_settings;
 static bool static_screen;
@@ -309,17 +309,27 @@ static bool display_changed(const GlRect& display) {
     return gl_vram_rect_dirty(display.x, display.y, display.w, display.h);
 }
 
-// Now and then it is shown all the same: another window may have lain over this one.
-static bool looks_the_same(const GlRect& display, bool smooth, bool fit43, Window window) {
-    constexpr i32 SKIPS = 30;
-    const bool same_way = shown.smooth == smooth && shown.fit43 == fit43 &&
-                          shown.redraws == settings.redraws && shown.colours == display_colour_table();
+// Now and then a still picture is shown all the same: another window may have lain over this one.
+constexpr i32 SKIPS = 30;
+
+static bool must_redraw(Window window) {
     const bool same_window = shown.window_width == window.width && shown.window_height == window.height &&
                              shown.aspect_num == selected_display_aspect_num &&
                              shown.aspect_den == selected_display_aspect_den;
-    return !settings.paced_by_display && shown.kind == shown.DISPLAY && shown.display == display &&
-           same_way && same_window && !osd_is_active() && !screenshot_pending() &&
-           !display_changed(display) && ++shown.skipped < SKIPS;
+    return settings.paced_by_display || shown.kind != shown.DISPLAY || shown.redraws != settings.redraws ||
+           shown.colours != display_colour_table() || !same_window || osd_is_active() ||
+           screenshot_pending() || shown.skipped + 1 >= SKIPS;
+}
+
+int gl_present_forced() { return gl_ready && must_redraw(window_size()); }
+
+static bool looks_the_same(const GlRect& display, bool smooth, bool fit43) {
+    if (shown.display != display || shown.smooth != smooth || shown.fit43 != fit43 ||
+        display_changed(display) || must_redraw(window_size()))
+        return false;
+    shown.skipped++;
+    gl_skipped_presents++;
+    return true;
 }
 
 // What runs over an edge of VRAM goes on at the opposite one: put together on a surface of its own. The
@@ -391,7 +401,7 @@ void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit
     if (!gl_ready || display.w < 1 || display.h < 1) return;
     gl_sync_vram();
     const bool blends = gl_frame_blending_active(), changed = display_changed(display);
-    if (!blends && looks_the_same(display, smooth, fit43, window_size())) return;
+    if (!blends && looks_the_same(display, smooth, fit43)) return;
     if (!crosses_edge(display)) gl_clear_dirty_tiles(display.x, display.y, display.w, display.h);
     const GlSurface& whole = display_surface(display);
     const GlSurface& surface = take_source(whole, display, display.x - whole.first_column);
@@ -407,7 +417,7 @@ int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth) {
     const GlRect display = {key, y, whole ? whole->columns : 0, std::min(height, +VRAM_HEIGHT)};
     if (!whole || display.h < 1) return 0;
     const bool blends = gl_frame_blending_active(), changed = gl_vram_rect_dirty(0, y, VRAM_WIDTH, height);
-    if (!blends && !changed && looks_the_same(display, smooth, 0, window_size())) return 1;
+    if (!blends && !changed && looks_the_same(display, smooth, 0)) return 1;
     gl_clear_dirty_tiles(0, y, VRAM_WIDTH, height);
     const GlSurface& surface = take_source(*whole, display, 0);
     shown.smooth = smooth, shown.fit43 = 0;

@@ -15,8 +15,9 @@ int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth);
 // Pixels 0xAARRGGBB from the top; only the left content_width columns when that is not 0.
 void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int fit43, i32 content_width);
 void gl_present_black();
-void gl_present_last_frame(); // again, with what now stands over it
-extern u64 gl_present_count;
+void gl_present_last_frame();                     // again, with what now stands over it
+extern u64 gl_present_count, gl_skipped_presents; // the second: pictures left out since they looked the same
+int gl_present_forced(); // the next display is shown even if nothing in it has changed
 
 // Artwork 0xAARRGGBB that fills the window behind the picture; null takes it away. 1 = done.
 int gl_set_bezel_image(const u32* pixels, i32 width, i32 height);

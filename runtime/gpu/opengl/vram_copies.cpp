@@ -44,6 +44,7 @@ void gl_use_vram_words() { gl_use_texture(UNIT_WORDS, words); }
 static u64 tile_columns(i32 x0, i32 x1) { return ~0ull >> (63 - x1 / 16) & ~0ull << x0 / 16; }
 
 static void mark_tiles(const VramRect& rect) {
+    gl_stats.dirty_marks++;
     const u64 columns = tile_columns(rect.x0, rect.x1);
     for (i32 row = rect.y0 / 16; row <= rect.y1 / 16; row++) dirty_tiles[row] |= columns;
 }

@@ -45,6 +45,7 @@ struct GlStats {
     u64 batches, blended_alone; // the second: blended primitives that needed a batch of their own
     u64 ended_by[BATCH_ENDS];   // why the next primitive couldn't join a batch
     u64 uploads, packs, readbacks;
+    u64 dirty_marks; // rectangles whose tiles changed
     u64 upload_calls, uploaded_pixels;
     u64 upload_ns, redraw_ns; // taking words over, and drawing them into the surfaces
 };

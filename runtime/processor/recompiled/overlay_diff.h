@@ -21,6 +21,9 @@ i32 overlay_diff_replayed(void); // the candidate that is replayed, -1 = none
 // In the place of every poll of replayed code: a replay that has gone astray ends here.
 void overlay_diff_poll(void);
 
+int native_overlay_set_diff_mode(int on);
+void native_overlay_shadow_stats(u64* calls, u64* divergences, u32* first_address); // any may be null
+
 extern void* native_overlay_frame; // set while replayed code runs natively
 extern u8 native_switch_request;   // which has asked for another thread
 extern u8 native_switch_pending;

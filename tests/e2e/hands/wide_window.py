@@ -1,0 +1,57 @@
+"""wide_window.py GAME_FOLDER DISC OUT: the menus of save states and rewind on a screen of 21:9, with both renderers. They
+keep the shape of a television, in the middle. Pictures stay in OUT."""
+import pathlib
+import re
+import sys
+import time
+
+from desktop import Desktop
+from game_window import Game, wait_until
+
+source, disc, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
+WIDTH, HEIGHT = 1720, 720
+SIDE, SCALE = (WIDTH - HEIGHT * 4 // 3) // 2, HEIGHT / 480
+# Where the frame around what is chosen begins, and its width, of the 640 columns that each menu has.
+MENUS = {"slots": ("F7", 25, 134), "rewind": ("F8", 257, 126)}
+
+
+def chosen(pixels):
+    """(left, width) of the longest yellow line on the screen, in columns of the menu, and its row."""
+    rows = [pixels[3 * WIDTH * y:3 * WIDTH * (y + 1)] for y in range(HEIGHT)]
+    lines = [(len(line[0]) // 3, line.start() // 3, y) for y, row in enumerate(rows)
+             for line in re.finditer(rb"(?:\xFF\xD2\x4D){20,}", row)]
+    width, left, y = max(lines, default=(0, 0, 0))
+    return (round((left - SIDE) / SCALE), round(width / SCALE)), y
+
+
+def sides_are_black(pixels):
+    """Below the short message in the corner."""
+    rows = (pixels[3 * WIDTH * y:3 * WIDTH * (y + 1)] for y in range(60, HEIGHT, 8))
+    return not any(any(row[:3 * SIDE]) or any(row[-3 * SIDE:]) for row in rows)
+
+
+def open_menu(desktop, name, renderer):
+    key, *place = MENUS[name]
+    for _ in range(10):  # a game that is busy may miss a key
+        desktop.xdotool("key", key)
+        end, before = time.monotonic() + 6, None
+        while time.monotonic() < end:
+            pixels = desktop.server.grab(out / f"wide_{name}_{renderer}.png")
+            now = chosen(pixels)
+            if now == before and now[0] == tuple(place):
+                assert sides_are_black(pixels), f"{name} stands beside the picture"
+                return
+            before = now
+    sys.exit(f"{name}, {renderer}: the frame is at {now}, not at {place}")
+
+
+out.mkdir(parents=True, exist_ok=True)
+for renderer in "software", "opengl":
+    with Desktop(out, WIDTH, HEIGHT) as desktop:
+        game = Game(source, out / f"wide_{renderer}", f"[video]\nrenderer = \"{renderer}\"\nfullscreen = 1\nrewind = true\n")
+        game.start(desktop.server, disc)
+        wait_until(lambda: any(desktop.server.grab()[3 * (WIDTH * 300 + SIDE):][:300]), "the game's picture")
+        for menu in MENUS:
+            open_menu(desktop, menu, renderer)
+            desktop.xdotool("key", "Escape")
+        game.stop()
