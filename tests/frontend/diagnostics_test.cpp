@@ -1,5 +1,6 @@
 // What the diagnostics say is what the run did.
 #include "base/host_services.h"
+#include "bus/cycle_clock.h"
 #include "frontend/frames/frame_stats.h"
 #include "frontend/frames/performance_report.h"
 #include "frontend/frames/post_load_probe.h"
@@ -91,11 +92,13 @@ TEST(PostLoadProbe, ThreeHundredFrames) {
     post_load_probe_arm();
     for (int frame = 1; frame <= 310; frame++) {
         if (frame < 100 || frame >= 110) gpu_write_gp0(0); // ten frames without a word
+        psx_advance_cycles(20000);                         // beyond any event that the clock looks for
         post_load_probe(false, true);
     }
     const std::string text = GetCapturedStderr();
     // 32 at the beginning, every 15th, ten while it stalled (one of them a 15th).
     EXPECT_EQ(count(text, " live=0x") - count(text, "STALL_END"), 32 + 18 + 9);
+    EXPECT_EQ(count(text, " adv(n=1 sum=20000 max=20000 "), 32 + 18 + 9);
     EXPECT_THAT(text, HasSubstr("STALL_END at #110 after 10 vblanks"));
     EXPECT_EQ(count(text, "DONE: n=300 "), 1);
     EXPECT_THAT(text, HasSubstr(" gp0_tot=290\n"));
