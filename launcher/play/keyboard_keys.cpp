@@ -29,6 +29,18 @@ const std::pair<const char*, std::vector<Input>> groups[] = {
       {"r3", "R3", "Y"}}},
 };
 
+// To the last row, or to one of its own where that has become too long to be read.
+void AddKey(std::vector<KeyGroup>& rows, const std::string& text) {
+    constexpr size_t ROW_LETTERS = 70;
+    std::string& keys = rows.back().keys;
+    if (keys.empty())
+        keys = text;
+    else if (keys.size() + text.size() < ROW_LETTERS)
+        keys += ", " + text;
+    else
+        rows.push_back({"", text});
+}
+
 } // namespace
 
 std::vector<KeyGroup> KeyboardKeys(const std::string& game_folder, int player) {
@@ -39,15 +51,16 @@ std::vector<KeyGroup> KeyboardKeys(const std::string& game_folder, int player) {
              });
     std::vector<KeyGroup> named;
     for (const auto& [label, inputs] : groups) {
-        KeyGroup& group = named.emplace_back(KeyGroup{label, ""});
+        named.push_back({label, ""});
         for (const Input& input : inputs) {
             const auto found = bound.find(input.name);
             std::string key = found == bound.end() ? input.usual_key : found->second;
             if (const size_t comma = key.find(','); comma != std::string::npos)
                 key = string_trimmed(key.substr(0, comma)) + " or " + string_trimmed(key.substr(comma + 1));
-            group.keys += (group.keys.empty() ? "" : ", ") + std::string(input.label) + ": " + key;
+            AddKey(named, std::string(input.label) + ": " + key);
         }
     }
+    if (named[0].keys == "Up: Up, Down: Down, Left: Left, Right: Right") named[0].keys = "Arrow keys";
     return named;
 }
 

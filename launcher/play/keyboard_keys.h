@@ -7,8 +7,8 @@
 namespace cvf::hub {
 
 struct KeyGroup {
-    std::string label;
-    std::string keys; // "Cross: X, Circle: S"
+    std::string label; // empty where the group above goes on
+    std::string keys;  // "Cross: X, Circle: S"
 };
 
 // Without the file, which the first start of the game writes, these are the usual keys.
