@@ -22,7 +22,8 @@ static void run_expansion(u32 address) {
     if ((entry & 0x1F800000) == 0x1F000000 && letter >= 'A' && letter <= 'Z') ((void (*)(void))entry)();
 }
 
-/* The start-up picture; with two lines of text, these instead, for as long as it makes sense before another try. */
+/* The start-up picture; with two lines of text, these instead, for as long as it makes sense before another
+ * try. */
 static void run_shell(const char* text) {
     memcpy(SHELL, shell_image, shell_image_end - shell_image);
     FlushCache();
