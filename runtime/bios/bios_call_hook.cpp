@@ -95,12 +95,12 @@ static void call_event_handler(CpuContext* ctx, u32 handler) {
     const u32 anchor = psx_bios_image.info.deliver_event_return;
     if (!anchor) return;
     const u32 ra = ctx->gpr[RA];
-    const u32 tag = exec_context_tag;
+    const RunningCode outer = host_nesting.running;
     ctx->gpr[RA] = anchor;
     exec_context_tag = 3;
     psx_bios_call_until(ctx, handler, anchor);
     ctx->gpr[RA] = ra;
-    exec_context_tag = tag;
+    host_nesting.running = outer;
 }
 
 static u32 deliver_event(CpuContext* ctx, const EventTable& events) {

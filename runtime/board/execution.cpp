@@ -2,11 +2,7 @@
 #include "board/clock.h"
 
 HOT_STATE u8 exception_state = 0;
-i32 poll_depth;
-u8 interp_active;
-
-i32 gen_call_depth;
-u8 native_overlay_executing;
+alignas(64) HostNesting host_nesting;
 u32 current_function_pc;
 u32 dispatch_key;
 u32 store_pc;

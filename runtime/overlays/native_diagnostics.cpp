@@ -16,7 +16,7 @@ int native_overlay_status_json(char* buffer, int size) {
     json.add(
         "{\"native_exec\":%d,\"calls_total\":%llu,\"would_run\":%llu,\"in_progress\":\"0x%08X\",\"recent\":[",
         native_layer.execution, (ull)native_stats.calls, (ull)native_stats.would_run,
-        native_stats.in_progress);
+        host_nesting.running.native_entry);
     const NativeCallRecord* newest =
         std::ranges::max_element(native_call_ring, {}, &NativeCallRecord::sequence);
     const u32 start = (u32)(newest - native_call_ring);

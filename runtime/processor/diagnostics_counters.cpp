@@ -5,6 +5,7 @@
 #include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "base/trace_ring.h"
+#include "board/execution.h"
 #include "board/game_addresses.h"
 #include "board/interrupts.h"
 #include "board/report_text.h"
@@ -18,7 +19,6 @@ constexpr u32 NO_FRAME = 0xFFFFFFFF;
 PerFrameCounter reentry_interp_8001A954 = {{}, 0, 0, NO_FRAME, 0};
 PerFrameCounter dispatch_8001A954 = {{}, 0, 0, NO_FRAME, 0};
 PerFrameCounter dispatch_80046264 = {{}, 0, 0, NO_FRAME, 0};
-i32 mixed_depth;
 
 namespace {
 

@@ -38,8 +38,6 @@ void per_frame_count(PerFrameCounter* counter);
 int frame_counter_json(char* buffer, int size, const char* name, const PerFrameCounter* counter);
 int reentry_counters_json(char* buffer, int size);
 
-extern i32 mixed_depth; // compiled game functions entered from the dispatcher or the interpreter, nested
-
 void xprobe_record_crossing(CpuContext* ctx, u32 target, u32 source, int phase); // 0 before, 1 after
 int xprobe_is_watched(u32 address);
 void xprobe_set_watch(const char* text);

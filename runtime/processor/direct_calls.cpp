@@ -109,7 +109,8 @@ void direct_entry_note_loaded(u32 target, u32 resume_pc, GeneratedFunction* func
 static int lead_row(CpuContext* ctx, u32 stop) {
     forget_outdated();
     if (cycle_counter >= quiet_limit || somebody_looks()) return 0;
-    const u32 outer = exec_context_tag, stop_word = word_of(stop);
+    const RunningCode outer = host_nesting.running;
+    const u32 stop_word = word_of(stop);
     exec_context_tag = 3;
     mixed_depth++;
     begin_generated_code();
@@ -122,7 +123,7 @@ static int lead_row(CpuContext* ctx, u32 stop) {
     call_limit = 0; // who called this dispatcher has another stack
     end_generated_code();
     mixed_depth--;
-    exec_context_tag = outer;
+    host_nesting.running = outer;
     return again;
 }
 

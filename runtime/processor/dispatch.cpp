@@ -26,7 +26,6 @@
 #include <cstring>
 #include <vector>
 
-u32 exec_context_tag;
 u32 dispatch_entry_bitmap[RAM_WORD_BITMAP_WORDS];
 u32 dispatch_entry_segment_bitmaps[3][RAM_WORD_BITMAP_WORDS];
 DispatchCounters dispatch_counters;
@@ -115,14 +114,14 @@ int interpret(CpuContext* ctx, u32 target, u32 stop) {
 }
 
 int run_compiled(CpuContext* ctx, u32 target, const GameEntryRecord* entry) {
-    const u32 outer = exec_context_tag;
+    const RunningCode outer = host_nesting.running;
     exec_context_tag = 3;
     mixed_depth++;
     shadow_segment_enter(target);
     const int ran = game_entry_run(ctx, entry);
     shadow_segment_leave(target);
     mixed_depth--;
-    exec_context_tag = outer;
+    host_nesting.running = outer;
     if (ran) direct_entry_note(entry);
     return ran;
 }
@@ -213,8 +212,7 @@ void closing_poll(CpuContext* ctx) {
 using Runner = int (*)(CpuContext*, u32 target, u32 stop);
 
 int dispatch_with(Runner run, CpuContext* ctx, u32 target, u32 stop) {
-    const u8 outer_active = interp_active;
-    const u32 outer_tag = exec_context_tag;
+    const RunningCode outer = host_nesting.running;
     interp_active = 1;
     exec_context_tag = 1;
     const int handled = run(ctx, target, stop);
@@ -222,8 +220,7 @@ int dispatch_with(Runner run, CpuContext* ctx, u32 target, u32 stop) {
         if (!ctx->resume_pc) note_zero_resume(ctx, target);
         closing_poll(ctx);
     }
-    interp_active = outer_active;
-    exec_context_tag = outer_tag;
+    host_nesting.running = outer;
     return handled;
 }
 

@@ -18,7 +18,6 @@ int dispatch_compiled_game(CpuContext* ctx, u32 target);
 // For a target that nobody holds: interprets it when there is code in ROM or RAM. Results as above.
 int dispatch_interpret_gap(CpuContext* ctx, u32 target);
 
-extern u32 exec_context_tag; // 1 dispatched code, 3 compiled code called from it, or a handler
 int dispatch_in_progress(void);
 
 // One bit per word of RAM: targets that reached the interpreter; beside it one bitmap per segment.

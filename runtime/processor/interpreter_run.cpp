@@ -78,10 +78,10 @@ static int return_after_native(CpuContext* ctx, u32 return_address, u32 sp, u32*
 
 // The callee runs on a dispatch loop of its own until it returns.
 static int call_nested(CpuContext* ctx, u32 target, u32 return_address, u32* next) {
-    const u32 outer_tag = exec_context_tag;
+    const RunningCode outer = host_nesting.running;
     exec_context_tag = 3;
     psx_bios_call_until(ctx, target, return_address);
-    exec_context_tag = outer_tag;
+    host_nesting.running = outer;
     call_outcome = CALL_NESTED + (resume_latch ? 0 : 1);
     if (resume_latch || ctx->resume_pc) return 1;
     call_outcome = CALL_NESTED + 2 + CALL_MOVED;

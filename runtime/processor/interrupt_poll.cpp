@@ -177,7 +177,7 @@ void suspend_host(InterruptedHost* host) {
     host->switch_back = exception_switch_back;
     host->resume = dirty_resume;
     host->resume_site = dirty_resume_site;
-    host->nesting = host_nesting_leave();
+    host->nesting = host_nesting;
     memcpy(host->return_point, checkpoint_jmp, sizeof(jmp_buf));
     host->quiet_polls = fast_m;
     exception_fiber = current_fiber;
@@ -192,7 +192,7 @@ void resume_host(const InterruptedHost* host) {
         dirty_resume = host->resume;
         dirty_resume_site = host->resume_site;
     }
-    host_nesting_enter(&host->nesting);
+    host_nesting = host->nesting;
     fast_m = host->quiet_polls;
     memcpy(checkpoint_jmp, host->return_point, sizeof(jmp_buf));
 }
@@ -205,7 +205,7 @@ void run_handler(CpuContext* ctx, u32 handler) {
     exception_epoch++;
     const int left = setjmp(checkpoint_jmp);
     if (left != 1) {
-        host_nesting_leave();
+        host_nesting = {};
         exec_context_tag = 3;
         psx_bios_call(ctx, left == 2 ? ctx->resume_pc : handler);
     }

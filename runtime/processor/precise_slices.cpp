@@ -12,7 +12,6 @@
 #include <algorithm>
 
 i32 precise_slice_enabled;
-i32 precise_slice_active;
 PreciseSliceStats precise_slice_stats;
 
 static bool interrupt_pending(CpuContext* ctx) {
@@ -87,8 +86,7 @@ static bool interrupt_due_within(CpuContext* ctx, u32 instructions) {
 int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force) {
     if (!precise_slice_enabled || precise_slice_active || exception_state) return 0;
     if (!force && !interrupt_due_within(ctx, instructions)) return 0;
-    const u8 dispatching = interp_active;
-    const u32 tag = exec_context_tag;
+    const RunningCode outer = host_nesting.running;
     interp_active = 1;
     exec_context_tag = 1;
     precise_slice_active = 1;
@@ -102,8 +100,6 @@ int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force
     precise_slice_stats.exit_reason = end.reason;
     precise_slice_stats.exit_dispatchable = dispatchable(end.pc);
     ctx->resume_pc = end.pc;
-    precise_slice_active = 0;
-    exec_context_tag = tag;
-    interp_active = dispatching;
+    host_nesting.running = outer;
     return 1;
 }

@@ -8,7 +8,6 @@
 C_LINKAGE_BEGIN
 
 extern i32 precise_slice_enabled;
-extern i32 precise_slice_active; // interpreted calls are plain jumps while it is set
 
 // 0 = run the compiled block; 1 = it has been run here, resume_pc holds where to go on.
 int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force);

@@ -44,7 +44,7 @@ void require_resumable(u32 tcb, u32 pc, const char* where) {
 // What running code held on the host stack is gone; its bookkeeping goes with it.
 void drop_abandoned_code() {
     native_overlay_escape();
-    host_nesting_leave();
+    host_nesting = {};
     native_calls_abandoned();
     mod_function_hook_running = 0;
     resume_latch = 0;
@@ -170,24 +170,3 @@ int hle_scheduler_set_default(int on) { return hle_default = on != 0; }
 
 u8 restored_this_frame_get() { return restored_flag; }
 void restored_this_frame_clear() { restored_flag = 0; }
-
-HostNesting host_nesting_leave() {
-    const HostNesting nesting = {dispatch_depth,   gen_call_depth,       mixed_depth,
-                                 poll_depth,       precise_slice_active, native_irq_poll_nesting,
-                                 exec_context_tag, interp_active,        native_nesting_leave()};
-    constexpr HostNesting none = {};
-    host_nesting_enter(&none);
-    return nesting;
-}
-
-void host_nesting_enter(const HostNesting* nesting) {
-    dispatch_depth = nesting->dispatch_depth;
-    gen_call_depth = nesting->gen_call_depth;
-    mixed_depth = nesting->mixed_depth;
-    poll_depth = nesting->poll_depth;
-    precise_slice_active = nesting->precise_slice_active;
-    native_irq_poll_nesting = nesting->native_irq_poll_nesting;
-    exec_context_tag = nesting->exec_context_tag;
-    interp_active = nesting->interp_active;
-    native_nesting_enter(&nesting->native);
-}

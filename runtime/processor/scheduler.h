@@ -64,17 +64,4 @@ void thread_fiber_entry(void* record); // a BiosThreadFiber
 // Runs the thread `to` on its fiber. Returns when somebody switches back to `from`, with the pc to go on at.
 u32 thread_fiber_change(CpuContext* ctx, u32 from, u32 to);
 
-// How deep guest code is nested on the current host stack. Code that starts on a stack of its own (a handler,
-// a thread's fiber) begins with none.
-typedef struct HostNesting {
-    i32 dispatch_depth, gen_call_depth, mixed_depth, poll_depth;
-    i32 precise_slice_active;
-    u32 native_irq_poll_nesting;
-    u32 exec_context_tag;
-    u8 interp_active;
-    NativeNesting native;
-} HostNesting;
-HostNesting host_nesting_leave(void); // clears it and returns what it was
-void host_nesting_enter(const HostNesting* nesting);
-
 C_LINKAGE_END

@@ -88,10 +88,11 @@ u32 thread_fiber_change(CpuContext* ctx, u32 from, u32 to) {
     target->return_fiber = caller->fiber;
     target->return_tcb = from;
 
-    const HostNesting nesting = host_nesting_leave();
+    const HostNesting outer = host_nesting;
+    host_nesting = {};
     set_current_tcb(ctx, to);
     psx_fiber_switch(target->fiber);
-    host_nesting_enter(&nesting);
+    host_nesting = outer;
     if (exception_switch_back && current_fiber == exception_fiber) {
         const u32 reason = exception_switch_back;
         exception_switch_back = 0;

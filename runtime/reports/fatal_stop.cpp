@@ -143,10 +143,10 @@ static void report_overlays() {
         "    \"last_file_found\": %d,\n    \"loads\": %u,\n    \"invalidations\": %u,\n"
         "    \"revalidations\": %u,\n    \"stale_blocked\": %llu,\n    \"disp_native\": %llu,\n"
         "    \"disp_interp\": %llu\n  },\n",
-        s.in_progress, native_layer.freeze, 0, !native_layer.freeze, native_layer.active, s.valid_count,
-        s.valid_count, s.regions_checked, s.last_crc, s.last_file_found, s.loads, s.invalidations,
-        s.revalidations, (unsigned long long)s.stale_blocked, (unsigned long long)s.native_dispatches,
-        (unsigned long long)s.interpreted_dispatches);
+        host_nesting.running.native_entry, native_layer.freeze, 0, !native_layer.freeze, native_layer.active,
+        s.valid_count, s.valid_count, s.regions_checked, s.last_crc, s.last_file_found, s.loads,
+        s.invalidations, s.revalidations, (unsigned long long)s.stale_blocked,
+        (unsigned long long)s.native_dispatches, (unsigned long long)s.interpreted_dispatches);
 }
 
 static void report_unknown_dispatches() {

@@ -255,7 +255,7 @@ static void print_first_load(const FrameRecord& now) {
         stderr,
         "vantrel: selfcheck win#%u replay#1 begin pc=0x%08x span=%u post_load core=%08x ram=%08x cpu=%08x clk=%08x cyc=%llu host_f=%llu ovl=%d freeze=%d\n",
         window.number, now.pc, settings.span, parts[DIGEST_CORE], parts[DIGEST_RAM], parts[DIGEST_CPU],
-        parts[DIGEST_CLOCK], (ull)now.cycle, (ull)now.host_frame, native_stats.in_progress != 0,
+        parts[DIGEST_CLOCK], (ull)now.cycle, (ull)now.host_frame, host_nesting.running.native_entry != 0,
         native_freeze_get());
 }
 
@@ -269,7 +269,7 @@ static void compare_load(const FrameRecord& now) {
         window.number, (int)window.pass, now.pc, settings.span, different ? "MISMATCH" : "MATCH",
         different ? parts : "-", a[DIGEST_CORE], b[DIGEST_CORE], a[DIGEST_RAM], b[DIGEST_RAM], a[DIGEST_CPU],
         b[DIGEST_CPU], a[DIGEST_CLOCK], b[DIGEST_CLOCK], (ull)window.loaded.cycle, (ull)now.cycle,
-        (ull)window.loaded.host_frame, (ull)now.host_frame, native_stats.in_progress != 0,
+        (ull)window.loaded.host_frame, (ull)now.host_frame, host_nesting.running.native_entry != 0,
         native_freeze_get());
     if (different)
         print_register_differences(window.loaded, now, "post_load");
@@ -424,7 +424,7 @@ static void print_before_load() {
         "vantrel: selfcheck win#%u load ambient pre pass=%d via=poll dirty_resume=%08x irq_resume=%08x irq_chk_pc=%08x irq_chk_cyc=%llu tot_chk=%llu fast_m=%u code_gen=%u stores=%llu irqctx=%llu ls_sup=%d ls_mode=%d idle_skip=%d ovl=%d txt_div=%u kb_clean=%llu kb_mism=%llu\n",
         window.number, (int)window.pass, dirty_resume, checkpoint_target_pc, irq_chk_pc, (ull)irq_chk_cyc,
         (ull)tot_chk, fast_m, code_page_generation, (ull)guest_store_count, (ull)irq_poll_counters.delivered,
-        poll_depth, shadow_state, idle_skip_enabled(), native_stats.in_progress != 0,
+        poll_depth, shadow_state, idle_skip_enabled(), host_nesting.running.native_entry != 0,
         text_divergence_count_get(), (ull)kernel.blessed, (ull)kernel.rejected);
 }
 

@@ -158,7 +158,7 @@ void native_irq_counters(u64 counters[6]) {
                           n.irq_masked,   n.irq_refused,    n.irq_delivered};
     std::copy(std::begin(values), std::end(values), counters);
 }
-u32 native_irq_defer_depth() { return native_layer.irq_defer_depth; }
+u32 native_irq_defer_depth() { return host_nesting.irq_defer_depth; }
 
 void native_overlay_note(const char* format, ...) {
     va_list arguments;

@@ -157,8 +157,6 @@ typedef struct NativeLayer {
     u32 irq_budget; // guest cycles between two checks
     i64 irq_last_check;
     u8 irq_no_cdrom, irq_defer_cdrom, irq_post_pump;
-    u32 irq_defer_depth;
-    u64 irq_deferred_since; // guest cycle
     u64 irq_deferred, irq_suppressed, irq_none_pending, irq_masked, irq_refused, irq_delivered;
 
     u8 shadow_diff;

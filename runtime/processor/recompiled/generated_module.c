@@ -13,7 +13,6 @@
 #include "processor/precise_slices.h"
 #include "processor/recompiled/instruction_support.h"
 
-i32 dispatch_depth;
 u64 dispatch_count;
 i32 resume_latch;
 u64 resume_latch_sets;

@@ -9,7 +9,6 @@
 
 C_LINKAGE_BEGIN
 
-extern i32 dispatch_depth; // dispatch loops on the host stack
 extern u64 dispatch_count;
 extern i32 resume_latch; // a nested loop hands an unfinished pc down to the loop below it
 extern u64 resume_latch_sets;

@@ -137,3 +137,4 @@ INLINED int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
 }
 
 #define psx_rfe_unwind(ctx) (rfe_seen ? psx_rfe_unwind(ctx) : (void)0)
+#define dispatch_depth host_nesting.dispatch_depth

@@ -18,10 +18,10 @@ void psx_native_add_cycles(u32 cycles) { psx_charge_cycles(cycles); }
 
 void psx_native_call(CpuContext* ctx, u32 target, u32 return_address) {
     xprobe_record_crossing(ctx, target, return_address, 0);
-    const u32 tag = exec_context_tag;
+    const RunningCode outer = host_nesting.running;
     exec_context_tag = 3;
     psx_bios_call_until(ctx, target, return_address);
-    exec_context_tag = tag;
+    host_nesting.running = outer;
     xprobe_record_crossing(ctx, target, return_address, 1);
 }
 
@@ -39,8 +39,8 @@ static bool check_thinned_out() {
 // A function that the interpreter called takes no interrupts, unless it turns out to wait for one.
 static bool deferred() {
     constexpr u64 LONGEST_DEFERRAL = 33868; // cycles, a millisecond
-    return native_layer.irq_defer_depth &&
-           psx_current_cycle() - native_layer.irq_deferred_since < LONGEST_DEFERRAL;
+    return host_nesting.irq_defer_depth &&
+           psx_current_cycle() - host_nesting.irq_deferred_since < LONGEST_DEFERRAL;
 }
 
 static bool check_passes(CpuContext* ctx) {

@@ -34,8 +34,6 @@ u32 native_candidate_count;
 u32 native_entry_bitmap[0x800000 / 4 / 32];
 u32 native_cache_generation = 1, native_registration_generation = 1;
 void (*native_flush_functions[NATIVE_LIBRARIES_MAX])();
-void (*native_flush_hook)();
-u32 native_irq_poll_nesting;
 char autocompile_degraded_reason[640];
 NativeCallRecord native_call_ring[NATIVE_CALLS_TRACED];
 NativeStats native_stats;
@@ -262,9 +260,10 @@ int call(CpuContext* ctx, i32 index, u32 target, bool interior) {
     const NativeCandidate& candidate = native_candidates[index];
     NativeCallRecord& record = native_call_ring[call_sequence++ % NATIVE_CALLS_TRACED];
     record = {candidate.address, candidate.code.crc, (u32)frame_number, call_sequence, 0};
-    const u32 outer_progress = native_stats.in_progress, resume = ctx->resume_pc;
+    const RunningCode outer = host_nesting.running;
+    const u32 resume = ctx->resume_pc;
     native_stats.calls++;
-    native_stats.in_progress = candidate.address;
+    host_nesting.running.native_entry = candidate.address;
     if (native_layer.performance_diagnostics) native_activation_note(candidate.address);
     NativeFrame frame = {index, frames};
     frames = &frame;
@@ -275,7 +274,7 @@ int call(CpuContext* ctx, i32 index, u32 target, bool interior) {
 
     frames = frame.outer;
     record.returned = 1;
-    native_stats.in_progress = outer_progress;
+    host_nesting.running = outer;
     if (!native_layer.bailed_out) return 1;
     native_layer.bailed_out = 0;
     ctx->resume_pc = resume;
@@ -309,8 +308,8 @@ int run(CpuContext* ctx, u32 target, const Found& found) {
 
 void native_candidate_call(CpuContext* ctx, i32 index) {
     const NativeCandidate& candidate = native_candidates[index];
+    const RunningCode outer = host_nesting.running;
     const auto outer_hook = native_flush_hook;
-    const u8 outer_executing = native_overlay_executing;
     if (outer_hook) outer_hook();
     native_flush_hook = native_flush_functions[candidate.library];
     native_overlay_executing = 1;
@@ -319,8 +318,8 @@ void native_candidate_call(CpuContext* ctx, i32 index) {
     candidate.function(ctx);
     end_generated_code();
     if (native_flush_hook) native_flush_hook();
-    native_overlay_executing = outer_executing;
     native_flush_hook = outer_hook;
+    host_nesting.running = outer;
 }
 
 void native_choices_changed() {
@@ -567,30 +566,12 @@ int native_overlay_try_from_interpreter(CpuContext* ctx, u32 target) {
     }();
     OverlayFingerprint fingerprint;
     overlay_fingerprint_begin(&fingerprint, ctx, target);
-    if (defer && !native_layer.irq_defer_depth++) native_layer.irq_deferred_since = psx_current_cycle();
+    if (defer && !host_nesting.irq_defer_depth++) host_nesting.irq_deferred_since = psx_current_cycle();
     refresh_plain_timing(); // the interpreter doesn't need it
     const int handled = native_overlay_dispatch(ctx, target);
-    if (defer && native_layer.irq_defer_depth) native_layer.irq_defer_depth--;
+    if (defer && host_nesting.irq_defer_depth) host_nesting.irq_defer_depth--;
     if (handled) overlay_fingerprint_end(&fingerprint, ctx, 1);
     return handled;
-}
-
-// What native calls have raised.
-
-NativeNesting native_nesting_leave() {
-    const NativeNesting nesting = {native_flush_hook, native_stats.in_progress, native_layer.irq_defer_depth,
-                                   native_layer.irq_deferred_since, native_overlay_executing};
-    constexpr NativeNesting none = {};
-    native_nesting_enter(&none);
-    return nesting;
-}
-
-void native_nesting_enter(const NativeNesting* nesting) {
-    native_flush_hook = nesting->flush_hook;
-    native_stats.in_progress = nesting->in_progress;
-    native_layer.irq_defer_depth = nesting->defer_depth;
-    native_layer.irq_deferred_since = nesting->deferred_since;
-    native_overlay_executing = nesting->executing;
 }
 
 void native_calls_abandoned() {

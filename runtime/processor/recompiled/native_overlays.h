@@ -85,7 +85,6 @@ void native_overlay_code_write(u32 physical, u32 width);
 
 // The libraries' cycle counts, by library number.
 extern void (*native_flush_functions[NATIVE_LIBRARIES_MAX])(void);
-extern void (*native_flush_hook)(void); // of the library whose code runs
 void native_candidate_call(CpuContext* ctx, i32 candidate);
 void overlay_validation_cache_clear(void); // a generation has begun anew
 
@@ -103,7 +102,6 @@ u32 native_overlay_hottest(u64* calls);
 void native_activation_note(u32 address);
 
 extern struct NativeStats {
-    u32 in_progress; // entry of the function that runs natively, 0 = none
     i32 valid_count, regions_checked;
     u32 last_crc;
     i32 last_file_found;
@@ -118,21 +116,9 @@ extern struct NativeStats {
     u32 self_modification_pc, self_modification_address, self_modification_width;
 } native_stats;
 
-// What native calls have raised on the current host stack. Code that starts on a stack of its own begins with
-// none of it.
-typedef struct NativeNesting {
-    void (*flush_hook)(void);
-    u32 in_progress;
-    u32 defer_depth;
-    u64 deferred_since;
-    u8 executing;
-} NativeNesting;
-NativeNesting native_nesting_leave(void);
-void native_nesting_enter(const NativeNesting* nesting);
 void native_calls_abandoned(void); // the stack with all of them is gone
 void native_show_hidden_interrupts(void);
 
-extern u32 native_irq_poll_nesting;           // above 0 the idle skip does nothing
 extern char autocompile_degraded_reason[640]; // empty while the background compiler works
 
 void native_overlays_reset(void); // forgets all libraries

@@ -37,12 +37,12 @@ struct Comparison {
     u8 running;
     i32 replayed = -1; // candidate
     u8 execution, rate_limit;
-    u32 irq_calls, store_pc, tag;
+    u32 irq_calls, store_pc;
     u64 suppressed;
     i32 latch;
     u64 mark; // exceptions taken before it began
     u64 give_up_cycle;
-    HostNesting nesting;
+    HostNesting outer;
     jmp_buf astray;
 } comparison;
 
@@ -68,7 +68,7 @@ void enter() {
     comparison.irq_calls = native_layer.irq_calls;
     comparison.suppressed = native_layer.irq_rate_suppressed;
     comparison.store_pc = store_pc;
-    comparison.tag = exec_context_tag;
+    comparison.outer = host_nesting;
     comparison.latch = resume_latch;
     native_layer.execution = 0; // the interpreter runs all of it
     native_layer.irq_rate_limit = 1;
@@ -154,14 +154,14 @@ void go_on_until(CpuContext* ctx, u32 stop, u32 sp) {
 // The compiled function. 0 = it went astray.
 int replay(CpuContext* work, i32 candidate, u32 stop) {
     const u32 sp = work->gpr[29];
-    comparison.nesting = host_nesting_leave();
+    host_nesting = {};
     const int whole = !setjmp(comparison.astray);
     if (whole) {
         refresh_plain_timing();
         native_candidate_call(work, candidate);
         go_on_until(work, stop, sp);
     }
-    host_nesting_enter(&comparison.nesting);
+    host_nesting = comparison.outer;
     return whole;
 }
 
@@ -330,7 +330,7 @@ void native_overlay_escape() {
     icache_tags_discard();
     shadow_reset();
     overlay_diff_stats.escapes++;
-    exec_context_tag = comparison.tag;
+    host_nesting = comparison.outer;
     resume_latch = comparison.latch;
     store_pc = comparison.store_pc;
     native_layer.irq_calls = comparison.irq_calls;
