@@ -1,12 +1,15 @@
 #include "play/game_settings.h"
 
+#include "settings/file_settings.h"
 #include "settings/ini_doc.h"
 
 #include "config/input_ini.h"
+#include "config/user_settings.h"
 
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <map>
 
 #include <fmt/format.h>
 
@@ -36,10 +39,23 @@ bool WidescreenOn(const GameInfo& game, SettingsStore& store) {
     return first != game.options.end() && IsOn(*first, store);
 }
 
+std::string Chosen(SettingsStore& store, std::string_view key) {
+    const PlayerSetting& setting = player_setting(key);
+    const SettingValues& values = setting.values;
+    const std::string initial = setting.initial;
+    if (!*values.words)
+        return std::to_string(std::clamp(store.GetInt(key, std::stoi(initial)), values.low, values.high));
+    if (values.is_switch()) return store.GetBool(key, initial == "on") ? "on" : "off";
+    const std::string value = store.Get(key, initial);
+    return word_place(values.words, value) < 0 ? initial : value;
+}
+
+static int ChosenNumber(SettingsStore& store, std::string_view key) { return std::stoi(Chosen(store, key)); }
+
 int OutputHeight(SettingsStore& store, const ConnectedDevices& devices) {
-    if (store.Get("resolution", "screen") != "screen")
-        return std::clamp(store.GetInt("resolution", 0), 240, 4320);
-    const size_t monitor = (size_t)std::max(store.GetInt("monitor", 0), 0);
+    const std::string chosen = store.Get("resolution", player_setting("resolution").initial);
+    if (chosen != "screen") return std::clamp(std::atoi(chosen.c_str()), 240, 4320);
+    const size_t monitor = (size_t)ChosenNumber(store, "monitor");
     const int height = monitor < devices.screen_heights.size() ? devices.screen_heights[monitor] : 0;
     return height < 1 ? 1080 : height;
 }
@@ -47,77 +63,10 @@ int OutputHeight(SettingsStore& store, const ConnectedDevices& devices) {
 // The game draws in whole steps of the console's own lines; the nearest step counts.
 int InternalHeight(SettingsStore& store, const ConnectedDevices& devices) {
     const int height = OutputHeight(store, devices), step = 240;
-    const std::string upscaler = store.Get("upscaler", "off"), mode = store.Get("upscaler_mode", "quality");
-    if (upscaler != "fsr" && upscaler != "nis") return height;
+    if (Chosen(store, "upscaler") == "off") return height;
+    const std::string mode = Chosen(store, "upscaler_mode");
     const double divisor = mode == "balanced" ? 1.7 : mode == "performance" ? 2.0 : 1.5;
     return std::max((int)std::lround(height / divisor / step), 1) * step;
-}
-
-namespace {
-
-// Values as the game's reader takes them. What it wouldn't know becomes the default.
-struct Values {
-    SettingsStore& store;
-
-    std::string Flag(const char* key, bool fallback) const { return Word(store.GetBool(key, fallback)); }
-    int Number(const char* key, int fallback, int low, int high) const {
-        return std::clamp(store.GetInt(key, fallback), low, high);
-    }
-    std::string Percent(const char* key, int fallback, int low = 0, int high = 100) const {
-        return std::to_string(Number(key, fallback, low, high));
-    }
-    // The first word is the default.
-    std::string OneOf(const char* key, std::initializer_list<std::string> words) const {
-        const std::string value = store.Get(key, *words.begin());
-        return std::find(words.begin(), words.end(), value) == words.end() ? *words.begin() : value;
-    }
-    static std::string Word(bool value) { return value ? "true" : "false"; }
-};
-
-} // namespace
-
-static void SetPicture(IniDoc& file, const Values& from, const GameInfo& game,
-                       const ConnectedDevices& devices) {
-    const auto set = [&](const char* key, const std::string& value) { file.Set("video", key, value); };
-    const bool wide = WidescreenOn(game, from.store);
-    const int height = OutputHeight(from.store, devices);
-    const std::string mode = from.OneOf("window_mode", {"borderless", "fullscreen", "windowed"});
-    set("fullscreen", mode == "fullscreen" ? "2" : mode == "borderless" ? "1" : "0");
-    set("window_width", std::to_string(std::clamp(wide ? height * 16 / 9 : height * 4 / 3, 640, 7680)));
-    set("internal_resolution", std::to_string(InternalHeight(from.store, devices)));
-    set("monitor", std::to_string(std::max(from.store.GetInt("monitor", 0), 0)));
-    set("vsync", QuoteTomlString(from.OneOf("vsync", {"on", "off", "adaptive", "vsync", "immediate"})));
-    set("stretch", from.Flag("stretch", false));
-    set("fmv_fill", Values::Word(wide && from.store.GetBool("fmv_fill", true)));
-    set("fps_counter", from.Flag("fps_counter", false));
-    set("rewind", from.Flag("rewind", false));
-}
-
-static void SetGraphics(IniDoc& file, const Values& from) {
-    const auto set = [&](const char* key, const std::string& value) { file.Set("video", key, value); };
-    const std::string smooth = Values::Word(from.OneOf("antialiasing", {"fxaa", "off"}) == "fxaa");
-    const std::string precise = from.Flag("geometry_correction", true);
-    const std::string filter = from.OneOf("screen_filter", {"off", "crt", "composite", "trinitron"});
-    const int scanlines = from.Number("scanlines", 0, 0, 100);
-    set("upscaler", QuoteTomlString(from.OneOf("upscaler", {"off", "fsr", "nis"})));
-    set("upscaler_sharpness", from.Percent("upscaler_sharpness", 50));
-    set("antialiasing", smooth);
-    set("fxaa", smooth);
-    set("texture_filtering", from.store.GetBool("texture_filtering", false) ? "\"bilinear\"" : "\"nearest\"");
-    set("geometry_correction", precise);
-    set("perspective_texturing", precise);
-    set("sharpen", from.Percent("sharpen", 0));
-    set("brightness", from.Percent("brightness", 100, 50, 150));
-    set("crt_filter", QuoteTomlString(filter == "off" ? "raw" : filter));
-    set("scanlines", Values::Word(scanlines > 0));
-    set("scanline_strength", fmt::format("{}.{:02}", scanlines / 100, scanlines % 100));
-}
-
-static void SetSound(IniDoc& file, const Values& from) {
-    const std::string latency = from.OneOf("audio_latency", {"low", "normal", "safe"});
-    file.Set("audio", "volume", from.Percent("volume", 100));
-    file.Set("audio", "latency_ms", latency == "normal" ? "150" : latency == "safe" ? "180" : "120");
-    file.Set("audio", "spu_hq", from.Flag("spu_hq", false));
 }
 
 // The second player gets what the first one leaves.
@@ -127,10 +76,10 @@ static std::string SecondPlayersDevice(const std::string& choice, bool first_has
     return first_has_pad && pads > 0 ? "keyboard" : "none";
 }
 
-static bool FirstHasPad(SettingsStore& store) { return store.Get("p1_input", "auto") != "keyboard"; }
+static bool FirstHasPad(SettingsStore& store) { return Chosen(store, "p1_input") != "keyboard"; }
 
 static std::string SecondPlayersDevice(SettingsStore& store, const ConnectedDevices& devices) {
-    return SecondPlayersDevice(store.Get("p2_input", "auto"), FirstHasPad(store), devices.controllers.size());
+    return SecondPlayersDevice(Chosen(store, "p2_input"), FirstHasPad(store), devices.controllers.size());
 }
 
 // The first player's keys play too while the own controller isn't there.
@@ -139,10 +88,59 @@ int KeyboardPlayer(SettingsStore& store, const ConnectedDevices& devices) {
     return has_pad && SecondPlayersDevice(store, devices) == "keyboard" ? 2 : 1;
 }
 
-static void SetPlayers(IniDoc& file, const Values& from, const ConnectedDevices& devices) {
-    file.Set("controller", "p1_device", FirstHasPad(from.store) ? "\"gamepad\"" : "\"keyboard\"");
-    file.Set("controller", "p2_device", QuoteTomlString(SecondPlayersDevice(from.store, devices)));
-    file.Set("controller", "deadzone", std::to_string(from.Number("deadzone", 10, 0, 50) * 32767 / 100));
+namespace {
+
+struct Start {
+    const GameInfo& game;
+    SettingsStore& store;
+    const ConnectedDevices& devices;
+};
+
+} // namespace
+
+static std::string Word(bool value) { return value ? "true" : "false"; }
+
+static void SetSize(IniDoc& file, const Start& start) {
+    const int height = OutputHeight(start.store, start.devices);
+    const int width = WidescreenOn(start.game, start.store) ? height * 16 / 9 : height * 4 / 3;
+    file.Set("video", "window_width", std::to_string(std::clamp(width, 640, 7680)));
+    file.Set("video", "internal_resolution", std::to_string(InternalHeight(start.store, start.devices)));
+}
+
+static void SetMovieZoom(IniDoc& file, const Start& start) {
+    const bool on = WidescreenOn(start.game, start.store) && Chosen(start.store, "fmv_fill") == "on";
+    file.Set("video", "fmv_fill", Word(on));
+}
+
+static void SetScanlines(IniDoc& file, const Start& start) {
+    const int percent = ChosenNumber(start.store, "scanlines");
+    file.Set("video", "scanlines", Word(percent > 0));
+    file.Set("video", "scanline_strength", fmt::format("{}.{:02}", percent / 100, percent % 100));
+}
+
+static void SetSecondPlayer(IniDoc& file, const Start& start) {
+    file.Set("controller", "p2_device", QuoteTomlString(SecondPlayersDevice(start.store, start.devices)));
+}
+
+static void SetDeadzone(IniDoc& file, const Start& start) {
+    const int percent = ChosenNumber(start.store, "deadzone"), full_travel = 32767;
+    file.Set("controller", "deadzone", std::to_string(percent * full_travel / 100));
+}
+
+// What depends on more than the choice itself, or is counted otherwise there.
+static const std::map<std::string_view, void (*)(IniDoc&, const Start&)> computed = {
+    {"resolution", SetSize},       {"fmv_fill", SetMovieZoom}, {"scanlines", SetScanlines},
+    {"p2_input", SetSecondPlayer}, {"deadzone", SetDeadzone},
+};
+
+static void SetChoice(IniDoc& file, const PlayerSetting& setting, const Start& start) {
+    const auto special = computed.find(setting.choice);
+    if (special != computed.end()) return special->second(file, start);
+    std::string value = Chosen(start.store, setting.choice);
+    const i32 place = word_place(setting.values.words, value);
+    if (place >= 0) value = setting_words(written_words(setting))[(size_t)place];
+    for (const std::string& key : setting_words(setting.keys))
+        file.Set(setting.section, key, TomlValueText(value));
 }
 
 // Features of other packages, and what the player chose for ours elsewhere, belong to the game's own menu.
@@ -161,7 +159,7 @@ static bool WriteModSelection(const GameInfo& game, SettingsStore& store, const 
         };
         const auto toggle = std::find_if(game.options.begin(), game.options.end(), same);
         const bool enabled = toggle == game.options.end() || IsOn(*toggle, store);
-        file.SetInElement("feature", feature, "", "enabled", Values::Word(enabled));
+        file.SetInElement("feature", feature, "", "enabled", Word(enabled));
         if (*option.value_key)
             file.SetInElement("feature", feature, "values", option.value_key,
                               QuoteTomlString(OptionValue(option, store)));
@@ -181,16 +179,12 @@ static bool WriteVibration(int strength, const std::string& path) {
 
 bool WriteGameSettings(const GameInfo& game, SettingsStore& store, const std::string& folder,
                        const ConnectedDevices& devices) {
-    const Values from{store};
     IniDoc file = IniDoc::Load(folder + "/settings.toml", IniDoc::Toml);
-    SetPicture(file, from, game, devices);
-    SetGraphics(file, from);
-    SetSound(file, from);
-    SetPlayers(file, from, devices);
+    for (const PlayerSetting& setting : player_settings) SetChoice(file, setting, {game, store, devices});
     file.Set("launcher", "skip_launcher", "true");
     bool written = file.Save();
     if (written && !game.options.empty()) written = WriteModSelection(game, store, folder + "/mods");
-    return WriteVibration(from.Number("vibration", 100, 0, 100), folder + "/input.ini") && written;
+    return WriteVibration(ChosenNumber(store, "vibration"), folder + "/input.ini") && written;
 }
 
 } // namespace cvf::hub

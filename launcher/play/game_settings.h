@@ -19,6 +19,10 @@ std::string OptionKey(const GameOption& option); // of a mod's option in the gam
 std::string OptionValue(const GameOption& option, SettingsStore& store); // one that the mod knows
 bool WidescreenOn(const GameInfo& game, SettingsStore& store);
 
+// The value of one of player_settings (config/user_settings.h); what the setting doesn't know gives its first
+// one.
+std::string Chosen(SettingsStore& store, std::string_view setting);
+
 int KeyboardPlayer(SettingsStore& store, const ConnectedDevices& devices); // 1 or 2: whose keys play
 int OutputHeight(SettingsStore& store, const ConnectedDevices& devices);   // of the picture, in lines
 int InternalHeight(SettingsStore& store, const ConnectedDevices& devices); // drawn, before it is scaled up

@@ -1,17 +1,12 @@
 // [video], [audio] and [controller] of game.toml: the game's defaults, which the player's
 // settings may override.
 #include "config/game_sections.h"
+#include "config/user_settings.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <cstring>
-
-// A word of a fixed list, matched exactly; answers its place in the list, or -1.
-static i32 find_word(const std::string& text, std::initializer_list<const char*> words) {
-    auto found = std::find(words.begin(), words.end(), text);
-    return found == words.end() ? -1 : (i32)(found - words.begin());
-}
 
 bool parse_resolution_word(const std::string& text, i32& resolution) {
     constexpr struct {
@@ -64,6 +59,13 @@ bool parse_ratio(const std::string& text, i32& num, i32& den) {
     return true;
 }
 
+bool parse_vsync(const std::string& text, i32& interval) {
+    constexpr i32 intervals[] = {0, 1, -1, 0, 1}; // by the setting's words
+    const i32 place = word_place(player_setting("vsync").values.words, text);
+    if (place >= 0) interval = intervals[place];
+    return place >= 0;
+}
+
 static i32 parse_pad_mode(const std::string& text) {
     std::string lower = ascii_lower(text);
     if (lower == "hybrid")
@@ -73,11 +75,11 @@ static i32 parse_pad_mode(const std::string& text) {
 }
 
 // One of `words`, stored as its number; `listed` is how the message names them.
-static void read_word(const toml::value& video, const char* key, std::initializer_list<const char*> words,
-                      const char* listed, i32& out) {
+static void read_word(const toml::value& video, const char* key, const char* words, const char* listed,
+                      i32& out) {
     std::string text;
     if (!read_optional(video, key, text)) return;
-    i32 number = find_word(text, words);
+    i32 number = word_place(words, text);
     if (number < 0) refuse("[video] {} must be {}: {}", key, listed, text);
     out = number;
 }
@@ -100,11 +102,11 @@ static void read_picture(RuntimeConfig& out, const toml::value& video) {
     read_ranged(video, "video", "resolution_reference_lines", 120, 1024, out.resolution_reference_lines);
     read_ranged(video, "video", "window_width", 640, 7680, out.window_width);
     read_optional(video, "antialiasing", out.antialiasing);
-    read_word(video, "texture_filtering", {"nearest", "bilinear"}, "\"nearest\" or \"bilinear\"",
-              out.texture_filtering);
-    read_word(video, "fmv_filter", {"nearest", "bilinear", "sharp", "bicubic"},
+    read_word(video, "texture_filtering", player_setting("texture_filtering").written,
+              "\"nearest\" or \"bilinear\"", out.texture_filtering);
+    read_word(video, "fmv_filter", "nearest,bilinear,sharp,bicubic",
               "\"nearest\", \"bilinear\", \"sharp\" or \"bicubic\"", out.fmv_filter);
-    read_word(video, "renderer", {"software", "opengl", "vulkan"}, "\"software\", \"opengl\" or \"vulkan\"",
+    read_word(video, "renderer", "software,opengl,vulkan", "\"software\", \"opengl\" or \"vulkan\"",
               out.renderer);
     read_optional(video, "offer_vulkan", out.offer_vulkan);
 }
@@ -120,7 +122,7 @@ static void read_precision(RuntimeConfig& out, const toml::value& video) {
 }
 
 static void read_filters(RuntimeConfig& out, const toml::value& video) {
-    read_word(video, "crt_filter", {"raw", "crt", "composite", "trinitron"},
+    read_word(video, "crt_filter", player_setting("screen_filter").written,
               "\"raw\"|\"crt\"|\"composite\"|\"trinitron\"", out.crt_filter);
     read_optional(video, "scanlines", out.scanlines);
     read_optional(video, "scanline_strength", out.scanline_strength);
@@ -143,11 +145,8 @@ static void read_pacing(RuntimeConfig& out, const toml::value& video) {
     read_optional(video, "low_latency_input", out.low_latency_input);
     read_optional(video, "texture_window_batching", out.texture_window_batching);
     std::string vsync;
-    if (read_optional(video, "vsync", vsync)) {
-        i32 word = find_word(vsync, {"on", "vsync", "off", "immediate", "adaptive"});
-        if (word < 0) refuse("[video] vsync must be \"on\"|\"off\"|\"immediate\"|\"adaptive\": {}", vsync);
-        out.vsync = word < 2 ? 1 : word < 4 ? 0 : -1;
-    }
+    if (read_optional(video, "vsync", vsync) && !parse_vsync(vsync, out.vsync))
+        refuse("[video] vsync must be \"on\"|\"off\"|\"immediate\"|\"adaptive\": {}", vsync);
     read_optional(video, "frame_interpolation", out.frame_interpolation);
     read_optional(video, "frame_interpolation_fps", out.frame_interpolation_fps);
     if (out.frame_interpolation_fps != 0 && out.frame_interpolation_fps < 90)

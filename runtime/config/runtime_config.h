@@ -107,3 +107,4 @@ struct RuntimeConfig : UnusedRuntimeKeys {
 // Value readers that settings.toml shares; each answers whether the text is valid.
 bool parse_resolution_word(const std::string& text, i32& resolution);
 bool parse_ratio(const std::string& text, i32& num, i32& den); // "W:H" from 4:3 to 32:9
+bool parse_vsync(const std::string& text, i32& interval);      // to 1, 0 or -1

@@ -1,5 +1,5 @@
-// Reads settings.toml. Each small reader below is one kind of rule; a value it can't use leaves
-// the entry alone.
+// Reads settings.toml: first what stands in player_settings, then the keys with rules of their own. Each
+// small reader below is one kind of rule; a value it can't use leaves the entry alone.
 #include "config/user_settings.h"
 
 #include "config/runtime_config.h"
@@ -8,11 +8,48 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <stdexcept>
 
 #include <fmt/format.h>
 
 constexpr i64 PAD_CODE_MAX = 1000 + ((1 << 21) - 1); // a chord of all 21 buttons
 constexpr i64 STICK_MAX = 32767;
+
+std::vector<std::string> setting_words(std::string_view list) {
+    std::vector<std::string> words;
+    while (!list.empty()) {
+        words.emplace_back(list.substr(0, list.find(',')));
+        list.remove_prefix(std::min(words.back().size() + 1, list.size()));
+    }
+    return words;
+}
+
+i32 word_place(std::string_view list, std::string_view word) {
+    const std::vector<std::string> words = setting_words(list);
+    const auto found = std::find(words.begin(), words.end(), word);
+    return found == words.end() ? -1 : (i32)(found - words.begin());
+}
+
+const char* written_words(const PlayerSetting& setting) {
+    if (*setting.written) return setting.written;
+    return setting.values.is_switch() ? "false,true" : setting.values.words;
+}
+
+const PlayerSetting& player_setting(std::string_view choice) {
+    for (const PlayerSetting& setting : player_settings)
+        if (setting.choice == choice) return setting;
+    throw std::logic_error(fmt::format("player_settings has no {}", choice));
+}
+
+UserSettings::UserSettings() {
+    for (const PlayerSetting& setting : player_settings) {
+        const char* const initial = setting.by_itself ? setting.by_itself : setting.initial;
+        const char* const words = setting.values.words;
+        const i32 number = *words ? word_place(words, initial) : atoi(initial);
+        if (setting.field.flag) this->*setting.field.flag = number != 0;
+        if (setting.field.number) this->*setting.field.number = number;
+    }
+}
 
 static const toml::value& find_section(const toml::value& document, const char* name) {
     static const toml::value none = toml::table{};
@@ -33,12 +70,12 @@ static void read_text(const toml::value& section, const std::string& key, Settin
 }
 
 // One of `words`, whose places in the list are the stored numbers.
-static void read_word(const toml::value& section, const char* key, std::initializer_list<const char*> words,
+static void read_word(const toml::value& section, const std::string& key, const char* words,
                       Setting<i32>& out) {
     Setting<std::string> text;
     read_text(section, key, text);
-    auto word = std::find(words.begin(), words.end(), text.value);
-    if (word != words.end()) out.take((i32)(word - words.begin()));
+    const i32 place = word_place(words, text.value);
+    if (place >= 0) out.take(place);
 }
 
 static bool read_integer(const toml::value& section, const std::string& key, i64& out) {
@@ -54,7 +91,8 @@ static void read_within(const toml::value& section, const std::string& key, i64 
     if (read_integer(section, key, value) && value >= low && value <= high) out.take((i32)value);
 }
 
-static void read_clamped(const toml::value& section, const char* key, i32 low, i32 high, Setting<i32>& out) {
+static void read_clamped(const toml::value& section, const std::string& key, i32 low, i32 high,
+                         Setting<i32>& out) {
     i64 value;
     if (read_integer(section, key, value)) out.take(std::clamp((i32)value, low, high));
 }
@@ -69,6 +107,20 @@ static void read_nearest(const toml::value& section, const char* key, std::initi
                                [&](i32 a, i32 b) { return distance(a) < distance(b); }));
 }
 
+static void read_player_setting(UserSettings& out, const toml::value& document,
+                                const PlayerSetting& setting) {
+    const auto [flag, number] = setting.field;
+    if (!flag && !number) return;
+    const toml::value& section = find_section(document, setting.section);
+    const std::string key = setting_words(setting.keys)[0];
+    if (flag)
+        read_flag(section, key, out.*flag);
+    else if (*setting.values.words)
+        read_word(section, key, written_words(setting), out.*number);
+    else
+        read_clamped(section, key, setting.values.low, setting.values.high, out.*number);
+}
+
 static void read_internal_resolution(const toml::value& video, Setting<i32>& out) {
     read_within(video, "internal_resolution", 2, 8640, out);
     Setting<std::string> word;
@@ -78,25 +130,17 @@ static void read_internal_resolution(const toml::value& video, Setting<i32>& out
 }
 
 static void read_picture(UserSettings& out, const toml::value& video) {
-    read_word(video, "renderer", {"software", "opengl", "vulkan"}, out.renderer);
+    read_word(video, "renderer", "software,opengl,vulkan", out.renderer);
     read_within(video, "supersampling", 1, 32, out.supersampling);
     read_internal_resolution(video, out.internal_resolution);
     read_within(video, "window_width", 640, 7680, out.window_width);
-    read_flag(video, "antialiasing", out.antialiasing);
-    read_word(video, "texture_filtering", {"nearest", "bilinear"}, out.texture_filtering);
-    read_word(video, "fmv_filter", {"nearest", "bilinear", "sharp", "bicubic"}, out.fmv_filter);
-    read_flag(video, "geometry_correction", out.geometry_correction);
+    read_word(video, "fmv_filter", "nearest,bilinear,sharp,bicubic", out.fmv_filter);
     read_flag(video, "perspective_texturing", out.perspective_texturing);
-    read_word(video, "crt_filter", {"raw", "crt", "composite", "trinitron"}, out.crt_filter);
     read_flag(video, "scanlines", out.scanlines);
     const toml::value* strength = find_key(video, "scanline_strength");
     if (strength && strength->is_floating() && !std::isnan(strength->as_floating()))
         out.scanline_strength.take(std::clamp(strength->as_floating(), 0.0, 1.0));
     read_flag(video, "fxaa", out.fxaa);
-    read_clamped(video, "sharpen", 0, 100, out.sharpen);
-    read_word(video, "upscaler", {"off", "fsr", "nis"}, out.upscaler);
-    read_clamped(video, "upscaler_sharpness", 0, 100, out.upscaler_sharpness);
-    read_clamped(video, "brightness", 50, 150, out.brightness);
 }
 
 static void read_fullscreen(const toml::value& video, Setting<i32>& out) {
@@ -109,14 +153,12 @@ static void read_fullscreen(const toml::value& video, Setting<i32>& out) {
 
 static void read_vsync(const toml::value& video, Setting<i32>& out) {
     Setting<std::string> word;
+    i32 interval;
     read_text(video, "vsync", word);
-    if (word.value == "on" || word.value == "vsync") out.take(1);
-    if (word.value == "off" || word.value == "immediate") out.take(0);
-    if (word.value == "adaptive") out.take(-1);
+    if (parse_vsync(word.value, interval)) out.take(interval);
 }
 
 static void read_presentation(UserSettings& out, const toml::value& video) {
-    read_flag(video, "fps_counter", out.fps_counter);
     read_flag(video, "auto_skip_fmv", out.auto_skip_fmv);
     read_flag(video, "turbo_loads", out.turbo_loads);
     read_flag(video, "fast_boot", out.fast_boot);
@@ -132,11 +174,7 @@ static void read_presentation(UserSettings& out, const toml::value& video) {
     AspectRatio aspect;
     read_text(video, "aspect_ratio", ratio);
     if (ratio.set && parse_ratio(ratio.value, aspect.num, aspect.den)) out.aspect_ratio.take(aspect);
-    if (read_integer(video, "monitor", number)) out.monitor.take(std::max((i32)number, 0));
-    read_flag(video, "stretch", out.stretch);
-    read_flag(video, "fmv_fill", out.fmv_fill);
     read_flag(video, "adaptive_view", out.adaptive_view);
-    read_flag(video, "rewind", out.rewind);
     read_nearest(video, "rewind_depth", {50, 100, 150, 200}, out.rewind_depth);
     read_nearest(video, "rewind_interval", {1, 4, 8, 12, 15}, out.rewind_interval);
 }
@@ -151,8 +189,6 @@ static void read_gun_and_audio(UserSettings& out, const toml::value& gun, const 
     if (read_integer(audio, "frequency", rate) &&
         std::find(std::begin(rates), std::end(rates), (i32)rate) != std::end(rates))
         out.frequency.take((i32)rate);
-    read_flag(audio, "spu_hq", out.spu_hq);
-    read_clamped(audio, "volume", 0, 100, out.volume);
     read_clamped(audio, "latency_ms", 40, 250, out.latency_ms);
 }
 
@@ -222,6 +258,7 @@ UserSettings load_user_settings(const std::filesystem::path& path) {
         out.read_error = failure.what();
         return out;
     }
+    for (const PlayerSetting& setting : player_settings) read_player_setting(out, document, setting);
     const toml::value& video = find_section(document, "video");
     read_picture(out, video);
     read_presentation(out, video);

@@ -59,13 +59,6 @@ static void take_settings(const UserSettings& settings, bool offer_vulkan) {
     take(settings.frame_interpolation_fps, video.frame_interpolation_fps);
     take(settings.scanlines, video.scanlines);
     take(settings.scanline_strength, video.scanline_strength);
-    take(settings.fxaa, video.fxaa);
-    take(settings.sharpen, video.sharpen);
-    take(settings.brightness, video.brightness);
-    take(settings.upscaler, video.upscaler);
-    take(settings.upscaler_sharpness, video.upscaler_sharpness);
-    take(settings.stretch, video.stretch);
-    take(settings.fmv_fill, video.fmv_fill);
     const AspectRatio& aspect = settings.aspect_ratio.value;
     if (settings.aspect_ratio.set) gl_set_display_aspect(aspect.num, aspect.den);
 }

@@ -244,7 +244,7 @@ static bool show_black() {
 // not at all.
 static bool keeps_its_shape(bool pillarboxed) {
     const bool wide = 3 * selected_display_aspect_num != 4 * selected_display_aspect_den;
-    return pillarboxed && (wide || !video.stretch);
+    return pillarboxed && (wide || !gl_present_settings.stretch);
 }
 
 // OpenGL shows the game from where it was drawn; only movies are read out of VRAM first, and all
