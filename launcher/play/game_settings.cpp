@@ -138,7 +138,7 @@ static void SetChoice(IniDoc& file, const PlayerSetting& setting, const Start& s
     if (special != computed.end()) return special->second(file, start);
     std::string value = Chosen(start.store, setting.choice);
     const i32 place = word_place(setting.values.words, value);
-    if (place >= 0) value = setting_words(written_words(setting))[(size_t)place];
+    if (place >= 0) value = setting_words(written_words(setting)).at((size_t)place);
     for (const std::string& key : setting_words(setting.keys))
         file.Set(setting.section, key, TomlValueText(value));
 }

@@ -23,6 +23,10 @@ enum InternalResolution : i32 {
     RESOLUTION_NATIVE
 }; // else lines
 
+// What the game program does by itself with a setting that the launcher offers, too (player_settings in
+// user_settings.h): a number, 1 for "on", or the place of a word.
+i32 usual_setting(const char* choice);
+
 struct RuntimeConfig : UnusedRuntimeKeys {
     std::string language = "en";
     bool has_window_title = false;
@@ -59,11 +63,11 @@ struct RuntimeConfig : UnusedRuntimeKeys {
     i32 internal_resolution = RESOLUTION_NOT_GIVEN;
     i32 resolution_reference_lines = 240;
     i32 window_width = 0;
-    bool antialiasing = true;
-    i32 texture_filtering = 0; // 0 nearest, 1 bilinear
-    i32 fmv_filter = 0;        // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
+    bool antialiasing = usual_setting("antialiasing");
+    i32 texture_filtering = usual_setting("texture_filtering"); // 0 nearest, 1 bilinear
+    i32 fmv_filter = 0;                                         // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
     i32 renderer = RENDERER_OPENGL;
-    bool geometry_correction = false;
+    bool geometry_correction = usual_setting("geometry_correction");
     bool perspective_texturing = false;
     bool pgxp_cpu_mode = false;
     double pgxp_tolerance = 0.5;
@@ -74,8 +78,8 @@ struct RuntimeConfig : UnusedRuntimeKeys {
     bool low_latency_input = true;
     i32 vsync = 1; // 1 on, 0 off, -1 adaptive
     bool frame_interpolation = false;
-    u32 frame_interpolation_fps = 0; // 0 = the display's rate
-    i32 crt_filter = 0;              // 0 raw, 1 crt, 2 composite, 3 trinitron
+    u32 frame_interpolation_fps = 0;                 // 0 = the display's rate
+    i32 crt_filter = usual_setting("screen_filter"); // 0 raw, 1 crt, 2 composite, 3 trinitron
     bool scanlines = false;
     double scanline_strength = 0.5;
     bool auto_skip_fmv = false;
@@ -88,7 +92,7 @@ struct RuntimeConfig : UnusedRuntimeKeys {
     i32 aspect_ratio_den = 3;
 
     i32 buffer_ms = 180;
-    bool spu_hq = false;
+    bool spu_hq = usual_setting("spu_hq");
 
     i32 p1_mode = PAD_ANALOG;
     i32 p2_mode = PAD_ANALOG;

@@ -41,13 +41,17 @@ const PlayerSetting& player_setting(std::string_view choice) {
     throw std::logic_error(fmt::format("player_settings has no {}", choice));
 }
 
+i32 usual_setting(const char* choice) {
+    const PlayerSetting& setting = player_setting(choice);
+    const char* const value = setting.by_itself ? setting.by_itself : setting.initial;
+    return *setting.values.words ? word_place(setting.values.words, value) : atoi(value);
+}
+
 UserSettings::UserSettings() {
     for (const PlayerSetting& setting : player_settings) {
-        const char* const initial = setting.by_itself ? setting.by_itself : setting.initial;
-        const char* const words = setting.values.words;
-        const i32 number = *words ? word_place(words, initial) : atoi(initial);
-        if (setting.field.flag) this->*setting.field.flag = number != 0;
-        if (setting.field.number) this->*setting.field.number = number;
+        const auto [flag, number] = setting.field;
+        if (flag) this->*flag = usual_setting(setting.choice) != 0;
+        if (number) this->*number = usual_setting(setting.choice);
     }
 }
 

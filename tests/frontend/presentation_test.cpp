@@ -4,6 +4,7 @@
 #include "base/crosshair.h"
 #include "base/osd.h"
 #include "bus/cycle_clock.h"
+#include "frontend/start/startup.h"
 #include "frontend/start/video_setup.h"
 #include "frontend/window/frame_smoothing.h"
 #include "frontend/window/host_window.h"
@@ -34,7 +35,7 @@ class Presentation : public testing::Test {
         while (gpu_colour24_hold_tick()) {
         }
         set_game_entry_reached(1);
-        display_aspect_reset();
+        configure_video({});
     }
     ~Presentation() override {
         close_software_presenter();

@@ -125,6 +125,28 @@ TEST_F(GameSettings, Choices) {
     }
 }
 
+// Each line of the table, also those that come later: every word and both ends of each range.
+TEST_F(GameSettings, ChoicesReachTheGameAsTheyAre) {
+    for (const PlayerSetting& setting : player_settings) {
+        const auto [flag, number] = setting.field;
+        const auto& [words, low, high, step] = setting.values;
+        std::map<std::string, i32> values = {{std::to_string(low), low}, {std::to_string(high), high}};
+        if (*words) values.clear();
+        for (const std::string& word : setting_words(words)) values[word] = word_place(words, word);
+        EXPECT_EQ(Chosen(store, setting.choice), setting.initial);
+        EXPECT_TRUE(!*words || values.contains(setting.initial)) << setting.choice;
+        for (const auto& [text, value] : values) {
+            SCOPED_TRACE(setting.choice + (" " + text));
+            store.values = {{setting.choice, text}};
+            ASSERT_TRUE(Write());
+            const UserSettings settings = Read();
+            EXPECT_TRUE(!flag || ((settings.*flag).set && (settings.*flag).value == (value != 0)));
+            EXPECT_TRUE(!number || ((settings.*number).set && (settings.*number).value == value));
+        }
+        store.values.clear();
+    }
+}
+
 TEST_F(GameSettings, SecondPlayer) {
     const struct {
         const char *first, *second;

@@ -42,6 +42,9 @@ static void take_settings(const UserSettings& settings, bool offer_vulkan) {
             "vantrel: settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.\n");
         video.renderer_requested = RENDERER_OPENGL;
     }
+    video.window_mode_setting = settings.fullscreen.value;
+    video.monitor = settings.monitor.value;
+    video.fps_counter = settings.fps_counter.value;
     // A scale of the player's own replaces the game's choice of lines.
     if (settings.supersampling.set) video.internal_resolution_lines = 0;
     take(settings.supersampling, video.internal_scale);
@@ -52,9 +55,6 @@ static void take_settings(const UserSettings& settings, bool offer_vulkan) {
     take(settings.vsync, video.vsync_setting);
     take(settings.crt_filter, video.crt_filter);
     take(settings.window_width, video.window_width);
-    take(settings.fullscreen, video.window_mode_setting);
-    take(settings.monitor, video.monitor);
-    take(settings.fps_counter, video.fps_counter);
     take(settings.frame_interpolation, video.frame_blend_enabled);
     take(settings.frame_interpolation_fps, video.frame_interpolation_fps);
     take(settings.scanlines, video.scanlines);
