@@ -121,7 +121,7 @@ int native_overlay_shadow_json(char* buffer, int size) {
         (ull)s.interior_gated, native_layer.shadow_run, native_layer.execution, s.escapes, s.escapes_native);
     for (u32 i = 0; i < s.record_count; i++) {
         const OverlayDivergence& r = s.records[i];
-        const int reg = r.kind == DIVERGED_REGISTER ? r.index : -1;
+        const int reg = r.kind == DIVERGED_REGISTER ? r.index : 255;
         if (!json.add(
                 "%s{\"seq\":%llu,\"addr\":\"0x%08X\",\"kind\":%d,\"index\":%d,\"reg\":%d,\"reg_native\":\"0x%08X\",\"reg_interp\":\"0x%08X\",\"hi\":%d,\"lo\":%d,\"ram_off\":%lld,\"ram_native\":\"0x%08X\",\"ram_interp\":\"0x%08X\",\"cycle_native\":%llu,\"cycle_interp\":%llu,\"trace_ops\":%u,\"replay_ops\":%u,\"trace_kind\":%d,\"trace_pc\":\"0x%08X\",\"trace_addr\":\"0x%08X\",\"trace_expected\":\"0x%08X\",\"trace_actual\":\"0x%08X\"}",
                 i ? "," : "", (ull)r.sequence, r.address, r.kind, r.index, reg, r.native, r.interpreted,

@@ -410,9 +410,9 @@ static void take_snapshot(CpuContext* cpu, u32 resume_hint) {
     read_pads(window.pads_before);
     selfcheck_phase = RECORDING;
     fprintf(stderr,
-            "vantrel: selfcheck win#%u snap boundary=%u pc=0x%08x bytes=%zu span=%u csv=%u host_f=%llu\n",
+            "vantrel: selfcheck win#%u snap boundary=%u pc=0x%08x bytes=%zu span=%u csv=%u host_f=%llu%s\n",
             window.number, boundary, context.resume_pc, window.snapshot.size(), settings.span,
-            get_frame_cycles(), (ull)frame_number);
+            get_frame_cycles(), (ull)frame_number, context.resume_pc == resume_hint ? "" : " (picked)");
 }
 
 // What the host has seen of the machine doesn't go back with it.

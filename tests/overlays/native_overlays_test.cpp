@@ -92,10 +92,10 @@ TEST_F(NativeOverlays, ALibraryIsLoadedWhenItsCodeIsCalled) {
     EXPECT_EQ(status.checked_regions, std::vector{PLACE & 0x1FFFFFFF});
     EXPECT_TRUE(status.active && status.last_file_found);
 
-    native_layer.execution = 0;
+    native_exec_set(0);
     EXPECT_FALSE(call());
     EXPECT_EQ(native_stats.would_run, 1u);
-    native_layer.execution = 1;
+    native_exec_set(1);
     native_block_add(PLACE);
     EXPECT_FALSE(call());
     native_block_clear();
@@ -307,9 +307,9 @@ TEST_F(NativeOverlays, AWatchedAddressTellsWhatBecameOfIt) {
         EXPECT_EQ(ran.entry, PLACE & 0x1FFFFFFF);
         EXPECT_EQ(ran.containing, 1);
     }
-    native_layer.execution = 0;
+    native_exec_set(0);
     EXPECT_EQ(watched(PLACE + 8).outcome, WATCH_NOT_RUN);
-    native_layer.execution = 1;
+    native_exec_set(1);
     put_code(2);
     EXPECT_EQ(watched(PLACE + 8).outcome, WATCH_INVALID);
     native_watch_arm(0);
