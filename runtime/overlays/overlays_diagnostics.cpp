@@ -31,8 +31,8 @@ static void show_counters(Diagnostics& out) {
 
 static void show_cache(Diagnostics& out) {
     const NativeOverlayStatus s = native_overlay_status(Diagnostics::NEWEST);
-    out.add("active", s.active, "folder", s.cache_root, "game", s.game, "regions_checked", s.regions_checked,
-            "last_file_found", s.last_file_found);
+    out.add("active", s.active, "game", s.game, "regions_checked", s.regions_checked, "last_file_found",
+            s.last_file_found);
     out.list("checked_regions", [&] {
         for (const u32 region : s.checked_regions) out.add(nullptr, Hex{region});
     });
