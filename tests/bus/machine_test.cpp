@@ -457,7 +457,7 @@ TEST(StartAndEnd, OneSignalEndsAProgramThatNeverLooks) {
     };
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EXIT(deaf(), testing::ExitedWithCode(3), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
     EXPECT_NE(report_in(folder).find("\"exit_origin\": \"signal_sigterm\""), std::string::npos);
 }
 

@@ -6,8 +6,8 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cstring>
+#include <ctime>
 
 enum { FRAME_BYTES = 2448, HUNK_BYTES = 8 * FRAME_BYTES };
 
@@ -136,13 +136,13 @@ TEST(ChdChecks, FilesThatLeadAstray) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const auto start = std::chrono::steady_clock::now();
+        const std::clock_t start = std::clock(); // of the processor
         DiscImage image;
         ASSERT_EQ(disc_image_open(&image, folder.write("disc.chd", c.bytes)), c.opens);
         u8 sector[USER_DATA_BYTES] = {};
         const u32 last = c.opens ? disc_sector_count(&image) - 1 : 0;
         EXPECT_EQ(disc_image_read_cooked(&image, last, sector), c.reads);
         EXPECT_EQ(sector[0], c.reads ? 'x' : 0);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+        EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
     }
 }

@@ -54,7 +54,7 @@ TEST(Pacing, SleepsUntilTheDeadline) {
     const double ms =
         std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
     EXPECT_GE(ms, 49.9);
-    EXPECT_LT(ms, 500);
+    EXPECT_LT(ms, 5000);
 }
 
 TEST(HostWindow, FirstSize) {

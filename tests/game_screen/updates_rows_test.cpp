@@ -81,7 +81,7 @@ TEST_F(UpdatesPage, OnlyWebPagesAreOpened) {
         });
         EXPECT_EQ(state.status, failed_check_text);
     }
-    for (int i = 0; i < 500 && !std::filesystem::exists(opened); i++) usleep(10000);
+    for (int i = 0; i < 6000 && read_file(opened).empty(); i++) usleep(10000);
     std::istringstream pages(read_file(opened));
     EXPECT_TRUE(pages.rdbuf()->in_avail());
     for (std::string page; std::getline(pages, page);) EXPECT_EQ(page, "https://games.test/new");

@@ -113,6 +113,7 @@ ssize_t pwrite(int file, const void* bytes, size_t size, off_t place) {
         sigset_t all;
         sigfillset(&all);
         pthread_sigmask(SIG_BLOCK, &all, nullptr);
+        note("waits for the disk\n");
         for (;;) pause();
     }
     return real<ssize_t(int, const void*, size_t, off_t)>("pwrite")(file, bytes, size, place);

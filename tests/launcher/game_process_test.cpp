@@ -56,9 +56,10 @@ TEST(GameProcess, TellsHowTheGameEnded) {
     EXPECT_EQ(game.RunningGame(), -1);
 
     // Somebody else has taken note of the end.
-    ASSERT_EQ(game.Start(home.Program("exit 1"), 0), GameProcess::Started::Yes);
+    ASSERT_EQ(game.Start(home.Program("while [ ! -e end ]; do sleep 0.01; done"), 0),
+              GameProcess::Started::Yes);
     std::signal(SIGCHLD, SIG_IGN);
-    std::this_thread::sleep_for(100ms);
+    home.folder.write("end", "");
     WaitForEnd(game);
     std::signal(SIGCHLD, SIG_DFL);
 }

@@ -1,6 +1,8 @@
 // The sister of tests/host_rig for the launcher, whose SDL is the older one. It reads the same script, also
 // lines that are added while the launcher runs: those with an old time happen at once.
 //   LAUNCHER_RIG_SCRIPT=FILE  0 pads 1 | 500 button 0 6 1 | 500 axis 0 0 32767 | 700 drop FILE | 900 quit
+//                             FILE.taken tells how many of its lines the launcher has answered: three frames
+//                             were built since, or it has left the screen to a game, or it has ended
 //   LAUNCHER_RIG_FILES=FILE   gets a line for each file that the launcher opens
 //   LAUNCHER_RIG_FOR_GAMES=LIB  what the programs that the launcher starts get preloaded in its place
 #include <SDL.h>
@@ -14,8 +16,13 @@
 #include <unistd.h>
 #include <vector>
 
+static const int frames_for_an_answer = 3;
+
 static FILE* script;
 static std::vector<SDL_Joystick*> pads;
+static int lines_taken, lines_told; // of the script
+static int frames, frame_of_the_last_line;
+static bool is_minimised;
 
 // Another program's SDL may be of the newer kind.
 [[gnu::constructor]] static void keep_out_of_other_programs() {
@@ -79,7 +86,28 @@ static void run_due_steps() {
         }
         if (read >= 2) run_step(line, what, values);
         SDL_JoystickUpdate(); // so that short presses are events too
+        lines_taken++;
+        frame_of_the_last_line = frames;
     }
+}
+
+static void tell_lines_taken() {
+    char path[1000];
+    snprintf(path, sizeof(path), "%s.taken", getenv("LAUNCHER_RIG_SCRIPT"));
+    const int file = (int)syscall(SYS_openat, AT_FDCWD, path, O_WRONLY | O_CREAT, 0600);
+    if (file < 0) return;
+    lines_told = lines_taken;
+    dprintf(file, "%8d\n", lines_told);
+    close(file);
+}
+
+static void answer() {
+    if (lines_told != lines_taken && (is_minimised || frames - frame_of_the_last_line >= frames_for_an_answer))
+        tell_lines_taken();
+}
+
+[[gnu::destructor]] static void answer_at_the_end() {
+    if (lines_told != lines_taken) tell_lines_taken();
 }
 
 static void note_file(const char* path) {
@@ -97,7 +125,20 @@ extern "C" {
 
 int SDL_PollEvent(SDL_Event* event) {
     if (SDL_WasInit(SDL_INIT_GAMECONTROLLER)) run_due_steps();
+    answer();
     return real<int(SDL_Event*)>("SDL_PollEvent")(event);
+}
+
+// Each frame's building asks for the time once.
+Uint64 SDL_GetPerformanceCounter() {
+    frames++;
+    is_minimised = false;
+    return real<Uint64()>("SDL_GetPerformanceCounter")();
+}
+
+void SDL_MinimizeWindow(SDL_Window* window) {
+    is_minimised = true;
+    real<void(SDL_Window*)>("SDL_MinimizeWindow")(window);
 }
 
 FILE* fopen64(const char* path, const char* mode) {

@@ -284,6 +284,14 @@ TEST_F(Presentation, BlendsFramesByTheClock) {
     for (size_t i = 1; i < weights.size(); i++) EXPECT_NEAR(weights[i] - weights[i - 1], 60 / 144.0, 0.01);
     EXPECT_LE(weights.back(), 1);
 
+    swapped = [] { clock += 0.02; }; // pictures that take longer than a frame don't hold the game up further
+    for (int frame = 0; frame < 5; frame++) {
+        const u64 shown = gl_present_count;
+        show();
+        EXPECT_EQ(gl_present_count, shown + 1);
+    }
+    swapped = nullptr;
+
     gl_set_static_screen(1); // also while the game is hurried through: one picture a frame, without waiting
     const double before = clock;
     const u64 count = gl_present_count;

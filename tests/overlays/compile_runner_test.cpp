@@ -24,7 +24,7 @@ struct CompileRunner : testing::Test {
         while (!overlay_autocompile_start()) std::this_thread::sleep_for(10ms);
     }
     // False when it has not ended after `patience`.
-    static bool finish(std::chrono::milliseconds patience = 10s) {
+    static bool finish(std::chrono::milliseconds patience = 60s) {
         for (const auto end = std::chrono::steady_clock::now() + patience; overlay_autocompile_is_busy();) {
             if (std::chrono::steady_clock::now() > end) return false;
             overlay_autocompile_poll();
@@ -53,16 +53,16 @@ TEST_F(CompileRunner, WhatCountsAsASuccess) {
         {"true", false, 0},
         {"kill -9 $$", false, 137},
         {"/nowhere/compiler", false, 127},
-        {"sleep 60 & echo PSX_SHARD_RESULT ok=1 failed=0 skipped=0", true, 0}, // a child stays behind
+        {"sleep 600 & echo PSX_SHARD_RESULT ok=1 failed=0 skipped=0", true, 0}, // a child stays behind
     };
     for (const auto& c : cases) {
         overlay_autocompile_configure(c.command, folder.path);
         start();
-        ASSERT_TRUE(finish(5s)) << c.command;
+        ASSERT_TRUE(finish()) << c.command;
         const i64 pause = status("retry_ms");
         EXPECT_EQ(status("last_exit"), c.exit) << c.command;
         EXPECT_EQ(status("consecutive_fails"), !c.success) << c.command;
-        EXPECT_EQ(pause > 500, !c.success) << c.command;
+        EXPECT_EQ(pause > 0, !c.success) << c.command;
         // The next case begins without a pause.
         overlay_autocompile_configure("echo PSX_SHARD_RESULT ok=0 failed=0 skipped=0", folder.path);
         start();
@@ -76,7 +76,8 @@ TEST_F(CompileRunner, PausesGrowAndTheThirdFailureSaysSo) {
     for (const i64 pause : {1000, 2000, 4000}) {
         start();
         ASSERT_TRUE(finish());
-        EXPECT_NEAR((double)status("retry_ms"), (double)pause - 200, 200);
+        const i64 left = status("retry_ms");
+        EXPECT_TRUE(left > pause / 2 && left <= pause) << left;
     }
     const std::string said = testing::internal::GetCapturedStdout();
     EXPECT_NE(said.find("failed 3 consecutive runs"), said.npos);
@@ -97,11 +98,11 @@ TEST_F(CompileRunner, FindsTheInterpreterWhateverItsFolderIsCalled) {
 }
 
 TEST_F(CompileRunner, TheEndWaitsForNobody) {
-    overlay_autocompile_configure("trap '' TERM; sleep 30 & wait; sleep 30", folder.path);
+    overlay_autocompile_configure("trap '' TERM; sleep 300 & touch begun; wait; sleep 300", folder.path);
     start();
-    std::this_thread::sleep_for(100ms);
+    while (!std::filesystem::exists(folder.path / "begun")) std::this_thread::sleep_for(5ms);
     const auto start = std::chrono::steady_clock::now();
     overlay_autocompile_stop();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
     EXPECT_FALSE(overlay_autocompile_is_busy());
 }

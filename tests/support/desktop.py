@@ -18,7 +18,7 @@ def processor_seconds(process):
 
 def differ(one, other):
     """Whether two pictures differ in more than the glow around what has the focus."""
-    return sum(abs(a - b) > 40 for a, b in zip(one[::31], other[::31])) > 300
+    return sum(abs(a - b) > 40 for a, b in zip(one[::31], other[::31])) > 100
 
 
 class Desktop:
@@ -35,7 +35,9 @@ class Desktop:
     def __enter__(self):
         return self
 
-    def __exit__(self, *_):
+    def __exit__(self, failure, *_):
+        if failure:
+            self.picture("failure.png")
         for program in reversed(self.programs):
             program.terminate()
             try:
@@ -54,34 +56,34 @@ class Desktop:
     def picture(self, name):
         self.server.grab(self.out / name)
 
-    def wait_for_rest(self, before=None):
-        """Until the screen shows something else than before and moves no more."""
+    def wait_for_rest(self, pad, before=None):
+        """Until the launcher shows something else than before, and the same again some frames later."""
         def rests():
             now = self.server.grab()
-            return (not before or differ(now, before)) and not differ(now, self.server.grab())
-        wait_until(rests, "another page")
+            if before and not differ(now, before):
+                return False
+            pad.pass_frames()
+            pad.pass_frames()
+            return not differ(now, self.server.grab())
+        wait_until(rests, "another page" if before else "a page at rest")
 
     def wake(self, pad):
         """What is pressed in the launcher's first moment counts as held from before. It ends where it was."""
-        self.wait_for_rest()
+        self.wait_for_rest(pad)
         first = self.server.grab()
 
         def wakes():
             pad.press("right")
-            end = time.monotonic() + 3
-            while not (other := differ(self.server.grab(), first)) and time.monotonic() < end:
-                time.sleep(0.1)
-            return other
+            return differ(self.server.grab(), first)
 
         def is_back():
             """Or as far left as it goes: the first picture may have lacked what was still being loaded."""
-            self.wait_for_rest()
+            self.wait_for_rest(pad)
             now = self.server.grab()
             if not differ(now, first):
                 return True
             pad.press("left")
-            time.sleep(1)
-            self.wait_for_rest()
+            self.wait_for_rest(pad)
             return not differ(self.server.grab(), now)
         wait_until(wakes, "an answer")
         wait_until(is_back, "the first picture")
@@ -92,28 +94,42 @@ class Desktop:
 
     def xdotool(self, *words):
         return subprocess.run(["xdotool", *map(str, words)], env=self.environment, capture_output=True, text=True,
-                              timeout=60).stdout.split()
+                              timeout=240).stdout.split()
 
 
 class Pad:
-    """The gamepad of one launcher or game; its moves are lines that are added to the rig's script."""
+    """The gamepad of one launcher or game; its moves are lines that are added to the rig's script. Only the launcher's rig
+    answers them."""
 
     def __init__(self, script):
-        self.script = pathlib.Path(script)
-        self.script.write_text("0 pads 1\n")
+        self.script, self.taken = pathlib.Path(script), pathlib.Path(f"{script}.taken")
+        self.taken.unlink(missing_ok=True)
+        self.script.write_text("")
+        self.lines = 0
+        self.write("pads 1")
 
     def environment(self, rig):
         return {"LD_PRELOAD": str(rig), "LAUNCHER_RIG_SCRIPT": str(self.script)}
 
-    def set(self, name, *states):
+    def write(self, *steps):
         with open(self.script, "a") as script:
-            script.writelines(f"0 button 0 {BUTTONS[name]} {int(down)}\n" for down in states)
+            script.writelines(f"0 {step}\n" for step in steps)
+        self.lines += len(steps)
+
+    def set(self, name, *states):
+        self.write(*(f"button 0 {BUTTONS[name]} {int(down)}" for down in states))
+
+    def pass_frames(self):
+        """Waits until the launcher has built a few frames with all that was written."""
+        self.write("look")
+        wait_until(lambda: self.taken.exists() and int(self.taken.read_text() or 0) >= self.lines,
+                   f"the launcher's answer to line {self.lines} of {self.script}", pause=0.02)
 
     def press(self, *names):
         """Each down and up at once, so that no pause of a busy machine makes a button held."""
         for name in names:
             self.set(name, True, False)
-            time.sleep(0.15)
+            self.pass_frames()
 
 
 def start_the_race(desktop, hands, picture):

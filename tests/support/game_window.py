@@ -133,10 +133,10 @@ class Game:
         return text
 
 
-def wait_until(wanted, what, seconds=90):
-    """Calls `wanted` until it answers something true, which is the result."""
+def wait_until(wanted, what, seconds=240, pause=0.2):
+    """Calls `wanted` until it answers something true, which is the result. A busy machine takes its time."""
     end = time.monotonic() + seconds
     while not (answer := wanted()):
         assert time.monotonic() < end, f"{what} never came"
-        time.sleep(0.2)
+        time.sleep(pause)
     return answer

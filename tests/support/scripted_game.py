@@ -44,7 +44,7 @@ class Run:
                         "ASAN_OPTIONS": "detect_leaks=0", "PSX_LOW_LATENCY_INPUT": "0"} | self.variables
         with open(folder / "log.txt", "w") as log:
             self.status = subprocess.run([folder / "game", "--disc", self.disc, *self.words], cwd=folder, env=environment,
-                                         stdout=log, stderr=subprocess.STDOUT, timeout=300).returncode
+                                         stdout=log, stderr=subprocess.STDOUT, timeout=600).returncode
         self.log = (folder / "log.txt").read_text()
         self.folder = folder
         return self

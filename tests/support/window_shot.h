@@ -19,7 +19,7 @@ struct WindowShot {
         const u32 served = screenshot_completed_count();
         EXPECT_TRUE(screenshot_request((folder.path / "shot.png").c_str()));
         present();
-        for (int ms = 0; screenshot_completed_count() == served && ms < 10000; ms++) usleep(1000);
+        for (int ms = 0; screenshot_completed_count() == served && ms < 120000; ms++) usleep(1000);
         EXPECT_EQ(screenshot_last_result(), 1u);
         std::string shot = folder.read("shot.png");
         width = (u32)(u8)shot[18] << 8 | (u8)shot[19];

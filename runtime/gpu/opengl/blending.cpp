@@ -205,7 +205,7 @@ void gl_present_blended(void (*show)(u32 texture)) {
         gl_blending_stats.presents++;
     };
     bool shown = false;
-    while (next_present <= end) {
+    while (next_present <= end && !(shown && gl_host.seconds() >= end)) { // a slow machine shows fewer
         const double due = std::min(end, std::max(gl_host.seconds(), next_present));
         next_present += step;
         gl_host.wait_until(due);

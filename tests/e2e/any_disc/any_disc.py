@@ -33,7 +33,7 @@ def play(name, command, **variables):
             if time.monotonic() - start > 1400:
                 break
         game.send_signal(signal.SIGABRT)  # the program says what it was doing
-        game.wait(60)
+        game.wait(240)
     text = (folder / "log.txt").read_text()
     if not saved:
         sys.exit(f"{name}: nothing was saved\n{text[-3000:]}")

@@ -58,9 +58,9 @@ def start(expected):
     launcher = desktop.start([program], env=environment)
     wait_until(lambda: set(expected) <= set(requests), f"requests for {expected}")
     wait_until(lambda: all(file.exists() and file.stat().st_mtime_ns != before.get(file) for file in files), "the files")
-    time.sleep(1.5)  # nothing else is asked for
+    time.sleep(1.5)  # in which nothing else is asked for
     launcher.terminate()
-    assert launcher.wait(20) == 0, launcher.returncode
+    assert launcher.wait(240) == 0, launcher.returncode
     assert sorted(requests) == sorted(expected), requests
 
 

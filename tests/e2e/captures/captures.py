@@ -13,6 +13,7 @@ import sys
 import time
 
 from game_folder import copy_game_folder
+from game_window import wait_until
 
 source, runner, sample, out = map(pathlib.Path, sys.argv[1:])
 game, toolchain = out / "game", out / "game" / "overlay_toolchain"
@@ -21,24 +22,24 @@ clean["ASAN_OPTIONS"] = "detect_leaks=0"
 compilations = out / "compilations.txt"
 
 
-def play(name, enough):
-    """Plays until `enough` of the loader's report, asking for a report by a signal; answers the report."""
-    for seconds in (8, 16, 32, 64, 128):
-        with open(out / f"{name}.txt", "w") as log:
-            run = subprocess.Popen([game / "Pindle_Dashmire_Recompiled", "--headless", "--disc", sample / "sample.cue"], cwd=out,
-                                   env=clean, stdout=log, stderr=subprocess.STDOUT)
-            time.sleep(seconds)
-            run.send_signal(signal.SIGTERM)
-            assert run.wait(60) == 0, f"{name}: status {run.returncode}"
-        report = json.loads((out / "psx_last_run_report.json").read_text())
-        loader = report["overlay_loader"]
-        print(f"{name}: {seconds} s, {report['frame']} frames, {loader['loads']} libraries, {loader['disp_native']} native calls")
-        if enough(loader):
-            return report
-        if name == "first":  # it must do all in one run
-            for path in (*game.glob("overlay_captures*"), game / "cache"):
-                shutil.rmtree(path) if path.is_dir() else path.unlink(missing_ok=True)
-    sys.exit(f"{name}: {report}")
+def play(name, calls):
+    """Plays until so many calls went to compiled overlays, which the log tells twice a second; answers the report."""
+    text = out / f"{name}.txt"
+    with open(text, "w") as log:
+        run = subprocess.Popen([game / "Pindle_Dashmire_Recompiled", "--headless", "--disc", sample / "sample.cue"], cwd=out,
+                               env=clean | {"PSX_RUNTIME_PERF_DIAG": "1", "PSX_RUNTIME_PERF_DIAG_MS": "500"}, stdout=log,
+                               stderr=subprocess.STDOUT)
+    start = time.monotonic()
+    wait_until(lambda: sum(map(int, re.findall(r"overlay native=\+(\d+)", text.read_text()))) > calls or run.poll() is not None,
+               f"{name}: {calls} calls of compiled overlays", 400)
+    seconds = time.monotonic() - start
+    run.send_signal(signal.SIGTERM)
+    assert run.wait(240) == 0, f"{name}: status {run.returncode}"
+    report = json.loads((out / "psx_last_run_report.json").read_text())
+    loader = report["overlay_loader"]
+    print(f"{name}: {seconds:.0f} s, {report['frame']} frames, {loader['loads']} libraries, {loader['disp_native']} native calls")
+    assert loader["loads"] > 0 and loader["disp_native"] > calls, loader
+    return report
 
 
 def compile_runs():
@@ -71,11 +72,11 @@ shutil.rmtree(out, ignore_errors=True)
 copy_game_folder(source, game, without=())
 interpreter = toolchain / "python" / "bin" / "python3"
 interpreter.write_text(f"#!/bin/sh\necho started >> '{compilations}'\n" + interpreter.read_text())
-report = play("first", lambda loader: loader["loads"] > 0 and loader["disp_native"] > 100)
+report = play("first", 100)
 assert not report["autocompile_degraded"], report["autocompile_degraded_reason"]
 json.loads((game / "overlay_captures.json").read_text())
 assert compile_runs() >= 1
-play("second", lambda loader: loader["loads"] > 0 and loader["disp_native"] > 1000)
+play("second", 1000)
 assert compile_runs() <= 2, "the compiler starts for nothing"
 
 # The same libraries once more, where the stack grows by other steps.

@@ -11,10 +11,10 @@ import signal
 import struct
 import subprocess
 import sys
-import time
 import zlib
 
 from game_folder import copy_game_folder
+from game_window import wait_until
 
 source, disc, rig, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
 START = 6  # of SDL's gamepad buttons
@@ -45,23 +45,26 @@ def play():
         with open(script, "a") as steps:
             steps.write(f"0 {step}\n")
 
-    def wait_for(*marks):
-        while not all(mark in (out / "run.txt").read_text() for mark in marks):
-            if process.poll() is not None or time.monotonic() > end:
-                fail(f"the diagnostics never came: {marks}")
-            time.sleep(0.2)
+    def wait_for(what, wanted):
+        wait_until(lambda: process.poll() is not None or wanted((out / "run.txt").read_text()), what)
+
+    def pass_frames():
+        """Half a second of the game's time, by the frames in which it looks at Start."""
+        seen = re.compile(r"start-consumer .* sim=(\d+)")
+        end = int(seen.findall((out / "run.txt").read_text())[-1]) + 30
+        wait_for("30 frames more", lambda log: int(seen.findall(log)[-1]) >= end)
 
     try:
-        end = time.monotonic() + 120
-        wait_for("start-consumer")
-        time.sleep(1)
+        wait_for("a look at Start", lambda log: "start-consumer" in log)
+        pass_frames()
         then(f"button 0 {START} 1")
-        wait_for("edge=↓")
-        time.sleep(0.5)
+        wait_for("Start pressed", lambda log: "edge=↓" in log)
+        pass_frames()
         then(f"button 0 {START} 0")
-        wait_for("[BENCH]", "edge=↑", "runtime cadence")
+        for mark in "edge=↑", "[BENCH]", "runtime cadence":
+            wait_for(mark, lambda log: mark in log)
         then("quit")
-        if process.wait(60):
+        if process.wait(240):
             fail(f"status {process.returncode}")
     finally:
         process.kill()
@@ -166,11 +169,9 @@ def ask_by_signal():
         file.unlink()
     process = start("asked.txt", "--headless")
     try:
-        end = time.monotonic() + 60
-        while "executing from" not in (out / "asked.txt").read_text() and time.monotonic() < end:
-            time.sleep(0.1)
+        wait_until(lambda: "executing from" in (out / "asked.txt").read_text(), "the start")
         process.send_signal(signal.SIGUSR1)
-        if process.wait(60):
+        if process.wait(240):
             fail(f"SIGUSR1 led to status {process.returncode}")
     finally:
         process.kill()
@@ -191,7 +192,7 @@ def fingerprint():
 def refuse_online_play():
     description = out / "game" / "online.toml"
     description.write_text((source / "game.toml").read_text() + f"[netplay]\nrequired_disc_fp = '{fingerprint()}'\n")
-    if start("online.txt", "--headless", "--game", description, "--netplay").wait(60) != 1:
+    if start("online.txt", "--headless", "--game", description, "--netplay").wait(240) != 1:
         fail("online play was not refused")
     lines = [line for line in (out / "online.txt").read_text().splitlines() if "netplay start" in line]
     if lines != ["vantrel: netplay start failed (-1) — This build has no netplay: it was built without the netplay "

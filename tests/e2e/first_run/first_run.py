@@ -3,13 +3,14 @@ be refused. Pictures, sound and logs stay in OUT."""
 import json
 import os
 import pathlib
+import re
 import shutil
 import signal
 import subprocess
 import sys
-import time
 
 from game_folder import copy_game_folder
+from game_window import wait_until
 
 source, disc, rig, out = map(pathlib.Path, sys.argv[1:])
 game = out / "game folder"  # copied away, as a player would
@@ -43,7 +44,7 @@ def start(log, *words, **variables):
 
 
 def finish(process, log, status):
-    if process.wait(60) != status:
+    if process.wait(240) != status:
         fail(f"status {process.returncode} instead of {status}: {out / log}")
     return (out / log).read_text()
 
@@ -53,27 +54,19 @@ def report():
 
 
 def play_headless():
-    seconds = 1
-    while True:  # how long 600 frames take is the machine's business
-        process = start("headless.txt", "--headless", "--disc", disc)
-        for _ in range(600):  # until then a signal finds nobody who saves
-            if process.poll() is not None or "headless frontend enabled" in (out / "headless.txt").read_text():
-                break
-            time.sleep(0.1)
-        time.sleep(seconds)
-        process.send_signal(signal.SIGTERM)
-        text = finish(process, "headless.txt", 0)
-        if report()["frame"] >= 600:
-            break
-        if seconds > 60:
-            fail(f"only {report()['frame']} frames in {seconds} s")
-        seconds *= 2
+    process = start("headless.txt", "--headless", "--disc", disc, PSX_FRAME_REPORT_MS="100")
+
+    def frames():
+        return max(map(int, re.findall(r"vantrel: frames=(\d+)", (out / "headless.txt").read_text())), default=0)
+    wait_until(lambda: frames() >= 600 or process.poll() is not None, "600 frames")
+    process.send_signal(signal.SIGTERM)
+    text = finish(process, "headless.txt", 0)
     position = 0
     for line in START_UP:
         position = text.find(line, position)
         if position < 0:
             fail(f"start-up out of order at {line!r}: {out / 'headless.txt'}")
-    print(f"headless: {report()['frame']} frames in {seconds} s")
+    print(f"headless: {report()['frame']} frames")
 
 
 def screen(display, name):
@@ -86,11 +79,7 @@ def screen(display, name):
 
 
 def wait_for(display, name, wanted):
-    end = time.monotonic() + 180
-    while not wanted(screen(display, name)):
-        if time.monotonic() > end:
-            fail(f"the picture never came: {out / name}")
-        time.sleep(0.2)
+    wait_until(lambda: wanted(screen(display, name)), f"the picture {out / name}")
 
 
 def play_in_window(display):
@@ -132,20 +121,13 @@ def messages(display):
                               "rgb24", "-"], check=True, capture_output=True).stdout
         return any(raw)
 
-    def wait(wanted, what):
-        end = time.monotonic() + 60
-        while not wanted():
-            if time.monotonic() > end:
-                fail(f"the message's window {what}")
-            time.sleep(0.1)
-
     for end in signal.SIGTERM, signal.SIGKILL:
         process = start("message.txt", "--disc", "missing.cue", DISPLAY=display, SDL_AUDIO_DRIVER="dummy")
-        wait(windows, "never came")
+        wait_until(windows, "the message's window")
         screen(display, "message.png")
         process.send_signal(end)
-        process.wait(60)
-        wait(lambda: not windows(), f"has outlived its program after {end.name}")
+        process.wait(240)
+        wait_until(lambda: not windows(), f"the end of the message's window after {end.name}")
     print("messages: end with the program")
 
 

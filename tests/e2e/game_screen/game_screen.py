@@ -47,7 +47,7 @@ def draw(display, number):
     picture = out / f"{number + 1:02}_{page.split(':')[-1].replace(' ', '_').lower()}.bmp"
     words = [page, picture] if page in SCREEN else ["launcher", "--offline", "--view", page, "--screenshot", picture]
     environment = os.environ | {"DISPLAY": display.name, "XDG_DATA_HOME": str(out / "home"), "SDL_AUDIODRIVER": "dummy"}
-    subprocess.run([program, *words], check=True, env=environment, timeout=60)
+    subprocess.run([program, *words], check=True, env=environment, timeout=600)
     subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-i", picture, picture.with_suffix(".png")], check=True)
     pixels = picture.read_bytes()
     picture.unlink()

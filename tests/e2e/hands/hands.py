@@ -1,15 +1,13 @@
 """hands.py GAME_FOLDER DISC HOST_RIG OUT PLAY: two players at the sample's input screen, with gamepads that come and go,
 keys, a light gun, messages and the way back to the launcher; or, as another PLAY, the menus. Pictures and logs stay in OUT."""
-import ctypes
 import os
 import pathlib
-import struct
+import re
 import subprocess
 import sys
 import time
-import zlib
 
-from game_window import Display, Game, wait_until
+from game_window import Display, Game, save_picture, wait_until
 
 source, disc, rig, out = map(pathlib.Path, sys.argv[1:5])
 play = sys.argv[5]
@@ -21,30 +19,6 @@ LEFT_X, LEFT_TRIGGER, RIGHT_TRIGGER = 0, 4, 5
 PANEL, GROUND = (24, 33, 49), (8, 8, 24)  # its colours
 YELLOW = (0xFF, 0xD2, 0x4D)  # of both menus
 PLACES = {"select": (60, 42), "start": (92, 42), "up": (32, 34), "cross": (140, 50), "circle": (148, 42), "l1": (44, 18)}
-
-
-class FastDisplay(Display):
-    """Its pictures take milliseconds, so that no short message is missed."""
-
-    def __enter__(self):
-        super().__enter__()
-        self.x11 = ctypes.CDLL("libX11.so.6")
-        for function in "XOpenDisplay", "XGetImage":
-            getattr(self.x11, function).restype = ctypes.c_void_p
-        self.x11.XDefaultRootWindow.restype = ctypes.c_ulong
-        self.connection = ctypes.c_void_p(self.x11.XOpenDisplay(self.name.encode()))
-        self.root = ctypes.c_ulong(self.x11.XDefaultRootWindow(self.connection))
-        return self
-
-    def grab(self, _=None):
-        every_plane, as_pixels, data = ctypes.c_ulong(-1), 2, 16  # the last is a member's place in the image's record
-        image = self.x11.XGetImage(self.connection, self.root, 0, 0, WIDTH, HEIGHT, every_plane, as_pixels)
-        words = ctypes.string_at(ctypes.c_void_p.from_address(image + data).value, 4 * WIDTH * HEIGHT)
-        pixels = bytearray(3 * WIDTH * HEIGHT)
-        for colour in range(3):
-            pixels[colour::3] = words[2 - colour::4]
-        self.x11.XFree(ctypes.c_void_p(image))  # the pixels go with the test
-        return pixels
 
 
 class Hands(Game):
@@ -59,7 +33,7 @@ class Hands(Game):
         self.display = display
         self.script.write_text("")
         super().start(display, disc, "--from-launcher", LD_PRELOAD=str(rig), HOST_RIG_REFRESH="60",
-                      HOST_RIG_SCRIPT=str(self.script), PSX_RUMBLE_TRACE="1")
+                      HOST_RIG_SCRIPT=str(self.script), PSX_RUMBLE_TRACE="1", PSX_FRAME_REPORT_MS="100")
 
     def do(self, *steps):
         with open(self.script, "a") as script:
@@ -86,7 +60,10 @@ class Hands(Game):
                        stdout=subprocess.DEVNULL)
 
     def picture(self):
-        return Picture(self.display.grab())
+        return Picture(self.display.pixels())
+
+    def frames(self):
+        return int((re.findall(r"vantrel: frames=(\d+)", self.log.read_text()) or [0])[-1])
 
     def until(self, name, wanted, *keys, ask=None):
         """The first picture that is as wanted; it stays in OUT under that name. A short message may have been missed: it is
@@ -94,16 +71,16 @@ class Hands(Game):
         ask = ask or (lambda: keys and self.keys(*keys))
         start = time.monotonic()
         presses = 0
-        while not wanted(picture := self.picture()) and time.monotonic() < start + 120:
+        while not wanted(picture := self.picture()) and time.monotonic() < start + 240:
             if time.monotonic() > start + 4 * presses:
                 ask()
                 presses += 1
             time.sleep(0.05)
-        picture.save(out / f"{self.name}_{name}.png")
+        save_picture(out / f"{self.name}_{name}.png", picture.pixels, WIDTH)
         assert wanted(picture), f"{self.name}: {name} never came"
 
     def says(self, line):
-        wait_until(lambda: line in self.log.read_text(), f"{self.name}: {line}", 60)
+        wait_until(lambda: line in self.log.read_text(), f"{self.name}: {line}")
 
     def go_to_input_screen(self):
         """By keyboard: Select held, and L1. Again if the game was not ready for it."""
@@ -112,7 +89,6 @@ class Hands(Game):
         self.until("input_screen", lambda picture: picture.shows_panels(), "keydown", "Shift_R", "sleep", "0.5", "keydown", "q",
                    "sleep", "0.5", "keyup", "q", "keyup", "Shift_R")
 
-
     def leave_input_screen(self):
         self.hold_until("left", lambda picture: not picture.shows_panels(), 0, START)
 
@@ -120,12 +96,6 @@ class Hands(Game):
 class Picture:
     def __init__(self, pixels):
         self.pixels = pixels
-
-    def save(self, path):
-        rows = b"".join(b"\0" + self.pixels[3 * WIDTH * row:3 * WIDTH * (row + 1)] for row in range(HEIGHT))
-        chunks = {b"IHDR": struct.pack(">IIBBBBB", WIDTH, HEIGHT, 8, 2, 0, 0, 0), b"IDAT": zlib.compress(rows, 1), b"IEND": b""}
-        path.write_bytes(b"\x89PNG\r\n\x1a\n" + b"".join(
-            struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data)) for kind, data in chunks.items()))
 
     def pixel(self, x, y):
         return tuple(self.pixels[3 * (y * WIDTH + x):][:3])
@@ -161,7 +131,7 @@ class Picture:
 
     def strip_position(self):
         """The strip's "45 / 47", as pixels."""
-        return b"".join(bytes(self.pixels[3 * (WIDTH * y + 116):3 * (WIDTH * y + 204)]) for y in range(308, 322))
+        return b"".join(self.pixels[3 * (WIDTH * y + 116):3 * (WIDTH * y + 204)] for y in range(308, 322))
 
     def chosen_snapshot_shows_panels(self):
         return self.shows_strip() and self.pixel(372, 339) == self.pixel(372, 375) == PANEL
@@ -244,7 +214,8 @@ def one_player(display):
     game.until("race_by_keyboard", lambda picture: picture.drives_fast())
     game.do("unplug 0")
     game.until("race_paused", lambda picture: picture.paused())
-    time.sleep(1)  # by then the keyboard has taken the port, with its key still held
+    later = game.frames() + 60  # by then the keyboard has taken the port, with its key still held
+    wait_until(lambda: game.frames() >= later, "a second of the paused race")
     assert game.picture().paused(), "the race goes on by itself"
     game.until("race_goes_on", lambda picture: picture.drives_fast(), "key", "Return")
     game.do("quit")
@@ -277,7 +248,11 @@ def menus(display, renderer):
     game.leave_input_screen()
     game.hold_until("slots_by_gamepad", lambda picture: picture.slot() == 1 and picture.shows_saved(1), 0, BACK, RIGHT_SHOULDER)
     game.hold_until("next_slot", lambda picture: picture.slot() > 1, 0, RIGHT)  # and on, while it is held
-    game.until("second_slot", lambda picture: picture.slot() == 2 and not time.sleep(0.5) and game.picture().slot() == 2, "key", "2")
+
+    def stays_on_the_second(picture):
+        time.sleep(0.5 if picture.slot() == 2 else 0)  # a direction that is let go just now may still move it
+        return picture.slot() == game.picture().slot() == 2
+    game.until("second_slot", stays_on_the_second, "key", "2")
     game.until("empty_slot", lambda picture: picture.message() == len("Slot 2 is empty"), ask=lambda: game.tap(0, SOUTH))
     game.press(0, WEST)
     game.says("savestate: SAVED slot 1")
@@ -301,7 +276,7 @@ def menus(display, renderer):
 
 
 def finish(game, line=""):
-    assert game.process.wait(60) == 0, game.log
+    assert game.process.wait(240) == 0, game.log
     game.says(line)
 
 
@@ -316,5 +291,5 @@ PLAYS = {
     "menus_opengl": lambda display: finish(menus(display, "opengl")),
 }
 out.mkdir(parents=True, exist_ok=True)
-with FastDisplay(WIDTH, HEIGHT) as own_display:
+with Display(WIDTH, HEIGHT) as own_display:
     PLAYS[play](own_display)

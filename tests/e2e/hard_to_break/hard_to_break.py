@@ -13,6 +13,7 @@ import sys
 import time
 
 from game_folder import copy_game_folder
+from game_window import Display
 
 source, sample, rig, guest_run, bios_tests, troubles, out = map(pathlib.Path, sys.argv[1:])
 shutil.rmtree(out, ignore_errors=True)
@@ -24,8 +25,15 @@ CARD_BYTES = 131072
 rows, faults = [], []
 
 
+def usual_end():
+    """How long a game that nothing has befallen takes to end by a signal, with the machine as busy as it is now."""
+    run = Run("--headless", "--disc", sample)
+    run.wait_for(lambda: run.frames_told() > 0)
+    return run.end()[1]
+
+
 def entry(name, what, seconds, limit, sound=True):
-    late = seconds > limit * PATIENCE
+    late = seconds > limit * PATIENCE and seconds > limit * PATIENCE + 10 * usual_end()
     rows.append((name, what, f"{seconds:.2f} s"))
     if late or not sound:
         faults.append(f"{name}: {what}, {seconds:.2f} s" + (f", more than {limit}" if late else ""))
@@ -41,7 +49,8 @@ class Run:
         self.folder.mkdir()
         environment = {name: value for name, value in os.environ.items()
                        if not name.startswith(("PSX_", "LD_", "SDL_", "DISPLAY", "WAYLAND"))}
-        environment |= {"ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0:handle_segv=0"} | variables
+        environment |= {"ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0:handle_segv=0",
+                        "PSX_FRAME_REPORT_MS": "100"} | variables
         self.log = self.folder / "log.txt"
         self.start = time.monotonic()
         self.process = subprocess.Popen([program, *words], cwd=self.folder, env=environment, stderr=subprocess.STDOUT,
@@ -51,7 +60,7 @@ class Run:
         return self.log.read_text(errors="replace")
 
     def wait_for(self, condition):
-        end = time.monotonic() + 60
+        end = time.monotonic() + 120
         while not condition() and time.monotonic() < end and self.process.poll() is None:
             time.sleep(0.02)
         return condition()
@@ -62,11 +71,15 @@ class Run:
         if ask is not None:
             self.process.send_signal(ask)
         try:
-            status = self.process.wait(60)
+            status = self.process.wait(120)
         except subprocess.TimeoutExpired:
             self.process.kill()
             status = "still running"
         return status, time.monotonic() - start
+
+    def frames_told(self):
+        """While it runs."""
+        return int((re.findall(r"vantrel: frames=(\d+)", self.text()) or [0])[-1])
 
     def frames(self):
         report = self.folder / "psx_last_run_report.json"
@@ -123,8 +136,8 @@ def break_discs():
 def break_guests():
     runs = {image.stem: Run("--headless", "--disc", image) for image in sorted(troubles.glob("*.cue"))
             if image.stem != "saves"}
-    time.sleep(2 * PATIENCE)
     for name, run in runs.items():
+        run.wait_for(lambda: run.frames_told() > 100)
         status, seconds = run.end()
         entry(name.replace("_", " "), f"{run.frames()} frames, then ended by one signal", seconds, 1.5, status == 0)
     for name in runs:
@@ -155,8 +168,9 @@ def break_cards():
     card = folder / "card1.mcd"
     saving = first.wait_for(lambda: card.exists() and any(byte != 0xFF for byte in card.read_bytes()[8192:16384]))
     second = Run("--headless", "--disc", saves, "--memcard-dir", folder)
-    told = second.wait_for(lambda: "in use by another copy" in second.text())
-    time.sleep(0.5)
+    told = second.wait_for(lambda: "in use by another copy" in second.text() and second.frames_told() > 0)
+    saved = card.read_bytes()
+    saving = saving and first.wait_for(lambda: card.read_bytes() != saved)
     second.end(signal.SIGKILL)
     first.end(signal.SIGKILL)
     start = time.monotonic()
@@ -184,16 +198,18 @@ def found_saves(folder):
 def lose_the_disk(display):
     """A network drive that is gone while the game saves on it. The program ends, and nothing is lost."""
     for how in ("SIGTERM", "SIGHUP", "the window's cross"):
-        folder, dead, script = out / "dead disk", out / "dead", out / "dead script"
+        folder, dead, notes, script = out / "dead disk", out / "dead", out / "dead notes", out / "dead script"
         shutil.rmtree(folder, ignore_errors=True)
-        dead.unlink(missing_ok=True)
+        for file in dead, notes:
+            file.unlink(missing_ok=True)
         script.write_text("")
-        run = Run("--disc", troubles / "saves.cue", "--memcard-dir", folder, DISPLAY=display, LD_PRELOAD=str(rig),
-                  SDL_AUDIO_DRIVER="dummy", HOST_RIG_DEAD_DISK=str(dead), HOST_RIG_SCRIPT=str(script))
+        run = Run("--disc", troubles / "saves.cue", "--memcard-dir", folder, DISPLAY=display.name, LD_PRELOAD=str(rig),
+                  SDL_AUDIO_DRIVER="dummy", HOST_RIG_DEAD_DISK=str(dead), HOST_RIG_NOTES=str(notes),
+                  HOST_RIG_SCRIPT=str(script))
         card = folder / "card1.mcd"
         saving = run.wait_for(lambda: card.exists() and card.read_bytes()[16383] != 0xFF)
         dead.touch()
-        time.sleep(1)
+        saving = saving and run.wait_for(lambda: "waits for the disk" in notes.read_text())
         if how.startswith("SIG"):
             status, seconds = run.end(getattr(signal, how))
         else:
@@ -229,11 +245,8 @@ def send_signals(display):
     entry("a crash", f"report written, status {status}", seconds, 6, status == -signal.SIGSEGV and run.frames() >= 0)
 
     (game / "settings.toml").write_text("[video\n")
-    run = Run("--disc", sample, DISPLAY=display, SDL_AUDIO_DRIVER="dummy")
-    shown = run.wait_for(lambda: "Settings file ignored" in run.text())
-    time.sleep(0.5 * PATIENCE)
-    subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-f", "x11grab", "-draw_mouse", "0", "-video_size", "1024x768",
-                    "-i", display, "-frames:v", "1", out / "message.png"], check=True)
+    run = Run("--disc", sample, DISPLAY=display.name, SDL_AUDIO_DRIVER="dummy")
+    shown = run.wait_for(lambda: "Settings file ignored" in run.text() and any(display.grab(out / "message.png")))
     status, seconds = run.end()
     entry("signal while a message waits", f"status {status}", seconds, 1.5, shown and status == 0)
 
@@ -241,7 +254,7 @@ def send_signals(display):
     messages = out / "messages"
     (game / "game.toml").rename(out / "game.toml")
     (game / "game.toml").write_text("[game\n")
-    run = Run(DISPLAY=display, SDL_AUDIO_DRIVER="dummy", LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(messages))
+    run = Run(DISPLAY=display.name, SDL_AUDIO_DRIVER="dummy", LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(messages))
     status, seconds = run.end(None)
     (out / "game.toml").rename(game / "game.toml")
     shown = messages.exists() and "failed to load" in messages.read_text()
@@ -251,20 +264,19 @@ def send_signals(display):
     # Closed with a card that can't be written: the player learns of it before the program is gone.
     folder, script = out / "lost cards", out / "script"
     card = folder / "card1.mcd"
-    for wait in (3, 10, 30):  # until the game saves; how long that takes is the machine's business
-        shutil.rmtree(folder, ignore_errors=True)
-        messages.unlink(missing_ok=True)
-        script.write_text(f"{1000 * wait} quit\n")
-        run = Run("--disc", troubles / "saves.cue", "--memcard-dir", folder, DISPLAY=display, SDL_AUDIO_DRIVER="dummy",
-                  LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(messages), HOST_RIG_SCRIPT=str(script))
-        run.wait_for(card.exists)
-        card.unlink()
-        (card / "in the way").mkdir(parents=True)
-        status, seconds = run.end(None)
-        told = "could not be saved to" in messages.read_text()
-        if told:
-            break
-    entry("window closed with an unsaved card", f"said in a window, status {status}", seconds, 2 * wait + 5,
+    messages.unlink()
+    script.write_text("")
+    run = Run("--disc", troubles / "saves.cue", "--memcard-dir", folder, DISPLAY=display.name, SDL_AUDIO_DRIVER="dummy",
+              LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(messages), HOST_RIG_SCRIPT=str(script))
+    run.wait_for(card.exists)
+    card.unlink()
+    (card / "in the way").mkdir(parents=True)
+    failed = run.wait_for(lambda: "could not be saved" in run.text())
+    start = time.monotonic()
+    script.write_text("0 quit\n")
+    status, _ = run.end(None)
+    told = failed and messages.exists() and "could not be saved to" in messages.read_text()
+    entry("window closed with an unsaved card", f"said in a window, status {status}", time.monotonic() - start, 5,
           told and status == 1)
 
 
@@ -276,19 +288,13 @@ def break_modules():
     entry("damaged modules in the cache", "built again", time.monotonic() - start, 60, done.returncode == 0)
 
 
-reading, writing = os.pipe()
-with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", "1024x768x24", "-nolisten", "tcp"],
-                      pass_fds=[writing], stderr=subprocess.DEVNULL) as server:
-    try:
-        break_discs()
-        break_guests()
-        break_cards()
-        break_modules()
-        display = ":" + os.read(reading, 16).decode().strip()
-        lose_the_disk(display)
-        send_signals(display)
-    finally:
-        server.terminate()
+break_discs()
+break_guests()
+break_cards()
+break_modules()
+with Display(1024, 768) as screen:
+    lose_the_disk(screen)
+    send_signals(screen)
 
 widths = [max(len(row[column]) for row in rows) for column in range(3)]
 table = "\n".join(f"{name:{widths[0]}}  {what:{widths[1]}}  {seconds:>{widths[2]}}" for name, what, seconds in rows)

@@ -30,7 +30,7 @@ def run(desktop, *words, **variables):
 def picture(desktop, name, *presses, view="install:0"):
     words = ["--press", ",".join(presses)] if presses else []
     process = run(desktop, "--view", view, "--screenshot", out / name, "--frames", str(9 + 6 * len(presses)), *words)
-    if process.wait(200):
+    if process.wait(240):
         fail(f"no picture {name}: {out / 'log.txt'}")
 
 
@@ -56,7 +56,7 @@ def show_the_page(desktop):
 
 
 def install(desktop, disc, region):
-    status = run(desktop, "--test-install", "0", disc).wait(200)
+    status = run(desktop, "--test-install", "0", disc).wait(240)
     told = (data / "install-test.txt").read_text()
     if status or "is ready to play.\nstate 2\n" not in told:
         fail(f"not installed: {told}")
@@ -81,7 +81,7 @@ def play(desktop):
     start_the_race(desktop, hands, "4_race.png")
     for game in games():
         os.kill(game, signal.SIGTERM)
-    if process.wait(200):
+    if process.wait(240):
         fail(f"the launcher ended with {process.returncode}: {out / 'log.txt'}")
     if (program / "files.txt").read_text():
         fail("the game program was exchanged after all")
@@ -119,7 +119,7 @@ def has_the_sample_ready(desktop):
     """What ./run does before it opens the launcher."""
     other = out / "other home"
     subprocess.run(["bash", "-c", 'source "$1"; install_sample "$2" "$3"', "bash", install_sample, build, other], check=True)
-    run(desktop, "--test-download", "0", XDG_DATA_HOME=str(other)).wait(200)
+    run(desktop, "--test-download", "0", XDG_DATA_HOME=str(other)).wait(240)
     if "\nstate 2\n" not in (other / "pindle_dashmire/download-test.txt").read_text():
         fail("the sample is not ready to play")
 

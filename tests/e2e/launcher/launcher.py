@@ -31,7 +31,7 @@ class Launcher:
         self.process = desktop.start([program, "--offline", *words], env=environment)
         self.window = desktop.find_window("Dudivaredu")
         wait_until(self.has_focus, "the launcher's focus")
-        self.desktop.wait_for_rest()
+        self.wait_for_rest()
         place = desktop.xdotool("getwindowgeometry", "--shell", self.window)
         if not {"X=0", "Y=0", "WIDTH=1280", "HEIGHT=720"} <= set(place):
             fail(f"the window doesn't fill the screen: {place}")
@@ -39,11 +39,21 @@ class Launcher:
     def has_focus(self):
         return self.desktop.xdotool("getwindowfocus") == [self.window]
 
+    def wait_for_rest(self, before=None):
+        self.desktop.wait_for_rest(self.pad, before)
+
     def press(self, button, name):
         before = self.desktop.server.grab()
         self.pad.press(button)
-        self.desktop.wait_for_rest(before)
+        self.wait_for_rest(before)
         self.desktop.picture(f"{name}.png")
+
+    def opens_files(self):
+        """Whether it does during some frames."""
+        opened = self.files.read_text()
+        for _ in range(4):
+            self.pad.pass_frames()
+        return self.files.read_text() != opened
 
     def wake(self, picture):
         self.desktop.wake(self.pad)
@@ -64,7 +74,7 @@ def move_the_mouse_slowly(launcher):
             launcher.desktop.xdotool("mousemove_relative", "1", "0")
             time.sleep(0.02)
         return launcher.points()
-    wait_until(move_and_look, "the mouse pointer", 20)
+    wait_until(move_and_look, "the mouse pointer")
 
 
 def games():
@@ -75,20 +85,18 @@ def games():
 
 def install_the_disc(launcher):
     launcher.wake("1_home")
-    opened = launcher.files.read_text()
-    time.sleep(1)
-    if launcher.files.read_text() != opened:
+    if launcher.opens_files():
         fail(f"a page at rest opens files: {launcher.files}")
     launcher.press("a", "2_game_page")
     launcher.pad.press("a")
     wait_until(lambda: "sample.cue" in launcher.files.read_text(), "the search for discs")
-    time.sleep(1)
-    launcher.desktop.wait_for_rest()
+    wait_until(lambda: not launcher.opens_files(), "the end of the search")
+    launcher.wait_for_rest()
     launcher.desktop.picture("3_disc_found.png")
+    found = launcher.desktop.server.grab()
     launcher.pad.press("a")
     wait_until((game / "usa/files.txt").exists, "the installed game")
-    time.sleep(1)
-    launcher.desktop.wait_for_rest()
+    launcher.wait_for_rest(found)
     launcher.desktop.picture("4_installed.png")
 
 
@@ -103,7 +111,7 @@ def look_at_the_launcher(desktop, launcher):
     race = desktop.xdotool("getactivewindow")[0]
     desktop.xdotool("windowactivate", "--sync", launcher.window)
     wait_until(launcher.has_focus, "the launcher beside the race")
-    launcher.desktop.wait_for_rest()
+    launcher.wait_for_rest()
     desktop.picture("7_beside_the_race.png")
     before = desktop.server.grab()
     desktop.xdotool("key", "Return")  # the main button
@@ -122,12 +130,11 @@ def drop_a_disc(desktop):
                   env=desktop.environment | {"SDL_AUDIODRIVER": "dummy"})
     desktop.xdotool("windowactivate", "--sync", desktop.find_window("Other"))
     wait_until(lambda: not launcher.has_focus(), "another window")
-    launcher.desktop.wait_for_rest()
+    launcher.wait_for_rest()
     before = desktop.server.grab()
-    with open(launcher.pad.script, "a") as script:
-        script.write(f"0 drop {sample / 'sample.cue'}\n")
+    launcher.pad.write(f"drop {sample / 'sample.cue'}")
     wait_until((game / "usa/files.txt").exists, "the installed game")
-    launcher.desktop.wait_for_rest(before)
+    launcher.wait_for_rest(before)
     desktop.picture("10_dropped.png")
     if launcher.has_focus():
         fail("the launcher takes the focus")
@@ -147,22 +154,20 @@ def play_in_a_cabinet(desktop):
     hands.set("start", True)
     wait_until(lambda: not games(), "the end of the game")
     wait_until(launcher.has_focus, "the keyboard's return")
-    launcher.desktop.wait_for_rest()
+    launcher.wait_for_rest()
     before = desktop.server.grab()
 
     def leaves_the_page():  # what is pressed in the first moment counts as held from before
         desktop.xdotool("key", "Escape")
-        end = time.monotonic() + 3
-        while not (left := differ(desktop.server.grab(), before)) and time.monotonic() < end:
-            time.sleep(0.1)
-        return left
+        launcher.pad.pass_frames()
+        return differ(desktop.server.grab(), before)
     wait_until(leaves_the_page, "another page")
     desktop.picture("13_cabinet.png")
 
 
 def ends_without_a_display():
     environment = {name: value for name, value in os.environ.items() if name not in ("DISPLAY", "WAYLAND_DISPLAY")}
-    result = subprocess.run([program, "--offline"], env=environment | {"HOME": str(home)}, capture_output=True, text=True, timeout=60)
+    result = subprocess.run([program, "--offline"], env=environment | {"HOME": str(home)}, capture_output=True, text=True, timeout=240)
     if result.returncode != 1 or "No display was found." not in result.stderr:
         fail(f"without a display it ends with {result.returncode}: {result.stderr}")
 
@@ -190,14 +195,14 @@ def to_the_race_and_back(desktop):
     hands.set("start", True)
     wait_until(lambda: not games(), "the end of the game")
     wait_until(launcher.has_focus, "the launcher's return")
-    launcher.desktop.wait_for_rest()
+    launcher.wait_for_rest()
     desktop.picture("9_game_page_again.png")
     launcher.pad.set("start", False)
-    time.sleep(1)
+    launcher.pad.pass_frames()
     if games():
         fail("the button that ended the game has started it again")
     launcher.pad.press("b", *["right"] * 6, "a")  # home, Exit
-    if launcher.process.wait(20):
+    if launcher.process.wait(240):
         fail(f"the launcher ended with {launcher.process.returncode}")
 
 

@@ -44,7 +44,7 @@ class Launcher:
 
     def wait_for_focus(self):
         wait_until(lambda: self.active_window() == self.window, "the launcher's focus")
-        time.sleep(1)
+        self.desktop.wake(self.pad)
 
     def size(self, window):
         words = self.desktop.xdotool("getwindowgeometry", "--shell", window)
@@ -52,14 +52,14 @@ class Launcher:
         return int(values["WIDTH"]), int(values["HEIGHT"])
 
     def picture(self, name):
-        time.sleep(0.8)
+        self.desktop.wait_for_rest(self.pad)
         return self.desktop.server.grab(out / f"{name}.png")
 
     def change(self, path, *presses):
         """The one line that the presses have changed in a file of settings."""
         before = collections.Counter(lines(path))
         self.pad.press(*presses)
-        wait_until(lambda: collections.Counter(lines(path)) != before, f"{presses} in {path}", 20)
+        wait_until(lambda: collections.Counter(lines(path)) != before, f"{presses} in {path}")
         new = collections.Counter(lines(path)) - before
         if new.total() != 1:
             fail(f"{presses} changes {list(new)}")
@@ -89,7 +89,6 @@ class Game:
         if launcher.active_window() not in (None, launcher.window):
             return True
         launcher.pad.press("a")
-        time.sleep(1)
         return False
 
     def set(self, *names, down):
@@ -127,7 +126,7 @@ def play_and_change(launcher):
     changes = [launcher.change(game_settings, *presses) for presses in (
         ["left"], ["down", "right"], ["rb", *["down"] * 6, "right"], ["rb", "rb", "left"])]
     launcher.pad.press(*["left"] * 14)
-    wait_until(lambda: "volume = 25" in lines(game_settings), "the volume in the game's settings", 20)
+    wait_until(lambda: "volume = 25" in lines(game_settings), "the volume in the game's settings")
     launcher.picture("2_audio")
     if changes != ['window_mode = "windowed"', "resolution = 720", 'screen_filter = "crt"', "volume = 95"]:
         fail(f"other settings than those that were pressed: {changes}")
@@ -144,40 +143,45 @@ def play_and_change(launcher):
 def back_up_and_restore(launcher):
     card.write_bytes(b"my best lap" * 1000)
 
-    def count_backups(count):
+    def wait_for_backups(count):
         wait_until(lambda: len(list(backups.glob("*.zip"))) == count, f"{count} backups")
-        time.sleep(3)  # the page lists them, on a busy machine too
+        launcher.desktop.wait_for_rest(launcher.pad)  # the page lists them
 
     launcher.pad.press("right", "right", "a", "a")  # Saves and install, Back up saves
-    count_backups(1)
+    wait_for_backups(1)
     for lost in saves.glob("card*"):
         lost.unlink()
     launcher.pad.press("down", "a", "left", "a")
-    wait_until(card.exists, "the saves restored")
-    count_backups(2)
+    wait_until(lambda: card.exists() and card.read_bytes() == b"my best lap" * 1000, "the saves restored")
+    wait_for_backups(2)
     launcher.picture("4_restored")
-    if card.read_bytes() != b"my best lap" * 1000 or "volume = 25" not in lines(game_settings):
-        fail("the saves or the settings are others than before")
+    if "volume = 25" not in lines(game_settings):
+        fail("the settings are others than before")
     launcher.pad.press("down", "down", "down", "down", "a")  # past a backup of what was left, and two folders
     launcher.picture("5_delete")
     launcher.pad.press("left", "a")
     wait_until(lambda: not card.exists(), "the saves deleted")
-    count_backups(3)
+    wait_for_backups(3)
 
 
 def switch_own_settings(launcher):
+    sounds = out / "launcher.raw"
+
+    def record_a_second():
+        end = sounds.stat().st_size + 48000 * 2 * 4
+        wait_until(lambda: sounds.stat().st_size >= end, "a second of the launcher's sound")
     launcher.pad.press("b", "b", "b", "right", "right", "a", "a")  # home, past Steam, Settings, General
     changes = [launcher.change(own_settings, *presses) for presses in (["a"], ["down", "a"])]
-    time.sleep(1)
-    heard = (out / "launcher.raw").stat().st_size
+    record_a_second()
+    heard = sounds.stat().st_size
     launcher.pad.press("up", "down", "down")
-    time.sleep(1)
-    if any((out / "launcher.raw").read_bytes()[heard:]):
+    record_a_second()
+    if any(sounds.read_bytes()[heard:]):
         fail("interface sounds are heard though they are off")
     changes.append(launcher.change(own_settings, "a"))
     if changes != ["auto_update = off", "ui_sounds = off", "fullscreen = off"]:
         fail(f"other settings than those that were pressed: {changes}")
-    wait_until(lambda: launcher.size(launcher.window) < SCREEN, "the launcher in a window", 20)
+    wait_until(lambda: launcher.size(launcher.window) < SCREEN, "the launcher in a window")
     launcher.picture("6_launcher_settings")
 
 

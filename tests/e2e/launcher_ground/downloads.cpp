@@ -32,7 +32,7 @@ int main(int count, char** words) {
         });
     }
     if (close) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        std::getchar(); // when the server has been asked for all
         const double start = Now();
         all.clear();
         std::printf("%.2f\n", Now() - start);

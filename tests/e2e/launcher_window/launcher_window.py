@@ -48,9 +48,8 @@ class Widgets:
         wait_until(answers, "an answer")  # what is pressed in the first moment counts as held from before
 
     def close(self):
-        with open(self.pad.script, "a") as script:
-            script.write("0 quit\n")
-        if self.process.wait(20):
+        self.pad.write("quit")
+        if self.process.wait(240):
             fail(f"status {self.process.returncode}: {self.log}")
         return dict(line.split(" ", 1) for line in self.lines() if " " in line)
 
@@ -73,7 +72,11 @@ def each_press_is_its_action(widgets):
 
 def walk(widgets, width):
     """All by pad: changes each setting, answers the question, and takes a picture of each stage."""
-    pad, picture = widgets.pad, lambda name: (time.sleep(0.6), widgets.desktop.picture(f"{width}_{name}.png"))
+    pad = widgets.pad
+
+    def picture(name):
+        widgets.desktop.wait_for_rest(pad)
+        widgets.desktop.picture(f"{width}_{name}.png")
     pad.press("a", "down", "right", "down", "left", "left", "down", "right")
     picture("rows")
     pad.press("down")
@@ -90,7 +93,6 @@ def walk(widgets, width):
     pad.press("start")
     picture("error")
     pad.press("rb")
-    time.sleep(0.8)
     picture("achievement")
     pad.press("down", "down", "down", "down")
     picture("end")
@@ -102,12 +104,12 @@ def held_over_a_change_of_focus(first, desktop):
     other.focus()
     desktop.xdotool("keydown", "Escape")
     first.pad.set("start", True)
-    time.sleep(0.8)
+    time.sleep(1)  # as long as it is held to end a game; the keyboard repeats it by then
     since = len(first.lines())
     first.focus()
     first.pad.set("start", False)
     desktop.xdotool("keyup", "Escape")
-    time.sleep(0.3)
+    first.pad.pass_frames()
     if set(first.lines()[since:]) != {"pressed lb"}:
         fail(f"what was held counted as pressed: {first.lines()[since:]}")
     first.pad.press("start")
@@ -126,17 +128,23 @@ def binds_the_key_that_goes_back(widgets):
     def takes_it():
         widgets.desktop.xdotool("key", "BackSpace")
         return "key Backspace" in widgets.lines()[since:]
-    wait_until(takes_it, "a binding to Backspace", 20)
+    wait_until(takes_it, "a binding to Backspace")
 
 
 def costs_little_at_rest(widgets):
     widgets.pad.press(*["up"] * 9)
-    time.sleep(8)  # the frame around the choice breathes a few times
-    rest = widgets.seconds_used(lambda: time.sleep(3))
-    moving = widgets.seconds_used(lambda: [widgets.pad.press("down", "up") for _ in range(10)])
-    print(f"processor time of 3 s: {rest:.2f} s at rest, {moving:.2f} s while something moves")
-    if rest > 0.3 * moving:
-        fail("a page at rest costs as much as one that moves")
+
+    def move():
+        end = time.monotonic() + 3
+        while time.monotonic() < end:
+            widgets.pad.press("down", "up")
+    moving, rests = widgets.seconds_used(move), []
+
+    def costs_little():  # after the frame around the choice has breathed a few times
+        rests.append(widgets.seconds_used(lambda: time.sleep(3)))
+        return rests[-1] < 0.3 * moving
+    wait_until(costs_little, "a page that costs less at rest than one that moves", 60)
+    print(f"processor time of 3 s: {moving:.2f} s while something moves, then {rests}")
 
 
 TONES = [  # of each sound: start, length, frequencies, decay, level

@@ -46,7 +46,7 @@ def unpack(kind, case):
     into.parent.mkdir(parents=True)
     try:
         done = subprocess.run([extract, kind, image, into], cwd=into.parent, env=environment, capture_output=True,
-                              timeout=30)
+                              timeout=600)
     except subprocess.TimeoutExpired:
         fail(f"{case}: no end within 30 seconds")
     said = done.stdout.decode(errors="replace").removesuffix("\n")

@@ -22,7 +22,7 @@ def run(desktop, *words):
     environment = {name: value for name, value in desktop.environment.items() if name not in ("XDG_DATA_HOME", "USER")}
     environment |= {"HOME": str(home), "SDL_AUDIODRIVER": "dummy"}
     with open(out / "log.txt", "w") as log:
-        return desktop.start([launcher, "--offline", *words], env=environment, stdout=log, stderr=subprocess.STDOUT).wait(120)
+        return desktop.start([launcher, "--offline", *words], env=environment, stdout=log, stderr=subprocess.STDOUT).wait(240)
 
 
 def install(desktop, game, source, original):

@@ -1,12 +1,10 @@
 """presentation.py PRESENT_PACKETS GAME_FOLDER DISC HOST_RIG OUT: the test card in windows of several shapes, with every filter
-and upscaler, as the display shows it; then the race on a display of 144 Hz with pictures between the game's own, at normal
+and upscaler, as the display shows it; then races on a display of 144 Hz with and without pictures between the game's own, at normal
 speed and in fast forward. Pictures, sheets and logs stay in OUT."""
-import json
 import os
 import re
 import subprocess
 import sys
-import time
 
 import picture
 from game_window import Display, Game, wait_until
@@ -60,34 +58,43 @@ def check_looks(pictures):
         assert len(different) == len(LOOKS), f"some settings change nothing in the {shape} window: {out}"
 
 
-def race(display, name, seconds, keys=(), **variables):
-    """Game frames and pictures in the window, a second."""
+def frames(game):
+    return int((re.findall(r"vantrel: frames=(\d+)", game.log.read_text()) or [0])[-1])
+
+
+def race(name, display, blending):
     game = Game(source, f"{out}/{name}", '[video]\nrenderer = "opengl"\nwindow_width = 640\n')
-    game.start(display, disc, LD_PRELOAD=rig, HOST_RIG_REFRESH="144", PSX_RUNTIME_PERF_DIAG="1", **variables)
-    wait_until(lambda: "GL GPU pipeline ready" in game.log.read_text(), "the window")
-    for key in keys:
-        game.hold(key)
-    time.sleep(seconds)
-    display.grab(f"{out}/{name}.png")
-    for key in keys:
-        game.release(key)
-    log = game.stop()
-    blends = "frame blending enabled: 144.0 presents/s" in log
-    assert blends == (variables["PSX_FRAME_INTERPOLATION"] == "1"), game.log
-    pictures = int(re.search(r"vantrel: GL showed (\d+) pictures", log)[1])
-    report = json.loads((game.program.parent / "psx_last_run_report.json").read_text())
-    return report["frame"] / seconds, pictures / seconds
+    game.start(display, disc, LD_PRELOAD=rig, HOST_RIG_REFRESH="144", PSX_FRAME_INTERPOLATION=blending, PSX_FRAME_REPORT_MS="100")
+    return game
+
+
+def race_with_and_without(speed, enough, *keys):
+    """The frames of two races that go on at the same time, so that the machine has as much left for the one as for the other,
+    until one has `enough` of them. The second blends."""
+    with Display(640, 480) as one, Display(640, 480) as other:
+        races = [race(f"race_{speed}_{blending}", display, blending) for display, blending in ((one, "0"), (other, "1"))]
+        for game in races:
+            wait_until(lambda: frames(game), f"the first frames of {game.log}")
+            for key in keys:
+                game.hold(key)
+        before = [frames(game) for game in races]
+        wait_until(lambda: max(frames(game) - start for game, start in zip(races, before)) >= enough, f"{enough} frames")
+        played = [frames(game) - start for game, start in zip(races, before)]
+        for game in races:
+            game.display.grab(game.program.parent.with_suffix(".png"))
+            for key in keys:
+                game.release(key)
+        logs = [game.stop() for game in races]
+    assert ["frame blending enabled: 144.0 presents/s" in log for log in logs] == [False, True], out
+    print(f"{speed} speed: {played[0]} game frames, with blending {played[1]}")
+    return played
 
 
 os.makedirs(out, exist_ok=True)
 with Display(WIDTH, HEIGHT) as screen:
     check_looks(looks(screen))
     print(f"{len(LOOKS)} looks in {len(SHAPES)} shapes, all different")
-    runs = {}
-    for speed, keys in ("normal", []), ("fast", ["Tab"]):
-        for blending in "0", "1":
-            frames, pictures = race(screen, f"race_{speed}_{blending}", 4, keys, PSX_FRAME_INTERPOLATION=blending)
-            print(f"{speed} speed, blending {blending}: {frames:.0f} game frames and {pictures:.0f} pictures a second")
-            runs[speed, blending] = frames, pictures
+race_with_and_without("normal", 120)
+without, blended = race_with_and_without("fast", 400, "Tab")
 # How many pictures a second there are is the machine's business; that blending costs no speed is not.
-assert runs["fast", "1"][0] > 0.4 * runs["fast", "0"][0], "blending holds up the fast forward"
+assert blended > 0.4 * without, "blending holds up the fast forward"

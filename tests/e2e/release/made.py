@@ -48,7 +48,7 @@ def make_release():
 def make_again(image):
     """The package anew, and the program that tells when it was built: the same bytes."""
     first = image.read_bytes()
-    time.sleep(2)
+    time.sleep(2)  # what tells the time would now tell another
     for part in "launcher_package", "runtime/CMakeFiles/reports.dir":
         shutil.rmtree(checkout / "build-release" / part)
     assert make_release().read_bytes() == first, "a second build of the same commit differs"
@@ -57,7 +57,7 @@ def make_again(image):
 def refuse_changes():
     """At once, before anything is built."""
     (checkout / "new").touch()
-    end = subprocess.run([checkout / "packaging/release.sh", "maker/game"], capture_output=True, text=True, timeout=20)
+    end = subprocess.run([checkout / "packaging/release.sh", "maker/game"], capture_output=True, text=True, timeout=600)
     assert end.returncode == 1 and "aren't committed" in end.stderr and not (checkout / "build-release").exists(), end
     (checkout / "new").unlink()
 

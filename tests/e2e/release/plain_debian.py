@@ -111,7 +111,7 @@ pack(runtime, home / "Race.AppImage", package / "bin", package)
 shutil.copytree(sample, home / "disc")
 lay_out_debian()
 with Desktop(out, 1280, 720) as desktop:
-    if run(desktop, "--test-install", "0", f"{player}/disc/sample.cue").wait(120):
+    if run(desktop, "--test-install", "0", f"{player}/disc/sample.cue").wait(240):
         fail(f"the game can't be installed: {out / 'log.txt'}")
     launcher = run(desktop, "--test-play", "0")
     wait_until(games, "the game")
@@ -121,7 +121,7 @@ with Desktop(out, 1280, 720) as desktop:
         fail(f"the game ended: {out / 'log.txt'}")
     for game in games():
         os.kill(game, signal.SIGTERM)
-    if launcher.wait(60):
+    if launcher.wait(240):
         fail(f"the launcher ended with {launcher.returncode}: {out / 'log.txt'}")
     wait_until(lambda: not os.listdir(home / "tmp"), "the end of what was unpacked")
 shutil.rmtree(debian)

@@ -110,7 +110,7 @@ def choose_a_disc(desktop):
         return choosing.exists()
     wait_until(opens, "the file window")
     wait_until(lambda: image.read_bytes() == (published / name).read_bytes(), "the installed update")
-    time.sleep(3)
+    time.sleep(3)  # in which one that nothing keeps is long gone
     if running("1.1.0"):
         fail("the launcher restarts while a disc image is chosen")
     choosing.unlink()
@@ -132,13 +132,13 @@ with Desktop(out, 1280, 720) as desktop:
     older = start(desktop, server)
     wait_until(lambda: server.broken, "a download that breaks off")
     press(desktop, "alt+F4")
-    if older.wait(60) or image.read_bytes() == (published / name).read_bytes():
+    if older.wait(240) or image.read_bytes() == (published / name).read_bytes():
         fail("half of a download counts")
     older = start(desktop, server)
     wait_until(lambda: running("1.0.0"), "the older launcher")
     choose_a_disc(desktop)
     wait_until(lambda: running("1.1.0"), "the newer launcher")
-    if older.wait(60):
+    if older.wait(240):
         fail(f"the older launcher ended with {older.returncode}: {out / 'log.txt'}")
     wait_until(lambda: server.lists == 3, "the newer launcher's own look for releases")
     desktop.picture("newer.png")

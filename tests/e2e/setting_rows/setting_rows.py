@@ -58,7 +58,7 @@ def play(folder, script, desktops):
         "SDL_AUDIO_DISK_OUTPUT_FILE": "sound.raw", "LP_NUM_THREADS": "2"}
     with open(folder / "log.txt", "w") as log:
         status = subprocess.run([folder / "game", "--disc", disc, *words], cwd=folder, env=environment, stdout=log,
-                                stderr=subprocess.STDOUT, timeout=300).returncode
+                                stderr=subprocess.STDOUT, timeout=600).returncode
     desktops.put(desktop)
     if status:
         fail(f"the game ended with status {status}: {folder}/log.txt")

@@ -32,7 +32,7 @@ def command(name, *options, pads=script):
 
 
 def run(name, *options, pads=script):
-    done = subprocess.run(command(name, *options, pads=pads), capture_output=True, text=True, timeout=300)
+    done = subprocess.run(command(name, *options, pads=pads), capture_output=True, text=True, timeout=600)
     assert done.returncode == 0, done.stdout[-2000:] + done.stderr[-2000:]
     return done.stdout
 

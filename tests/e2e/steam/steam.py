@@ -7,7 +7,6 @@ import pathlib
 import shutil
 import sys
 import threading
-import time
 import zlib
 
 from desktop import Desktop, Pad
@@ -18,12 +17,13 @@ import vdf
 
 program, rig, out = map(pathlib.Path, sys.argv[1:])
 home, tools, log = out / "home", out / "tools", out / "addresses.txt"
+may_close = out / "may close"  # until it is there, "Steam" goes on
 steam = home / ".steam/steam"
 NAME = "Pindle Dashmire Dudivaredu"
 PICTURES = {"cover": "p", "wide": "", "hero": "_hero", "logo": "_logo", "icon": "_icon"}
 XDG_OPEN = f"""#!/bin/sh
 echo "$1" >> '{log}'
-[ "$1" != steam://exit ] || {{ sleep 3; kill "$(cat '{out}/steam.pid')"; }}
+[ "$1" != steam://exit ] || {{ while [ ! -e '{may_close}' ]; do sleep 0.1; done; kill "$(cat '{out}/steam.pid')"; }}
 """
 
 
@@ -69,8 +69,9 @@ def addresses():
 
 def start_adding(desktop, artwork):
     """As a player does it by gamepad, until Steam has been asked to close."""
-    log.unlink(missing_ok=True)
-    running = desktop.start([tools / "steam", "200"])
+    for file in log, may_close:
+        file.unlink(missing_ok=True)
+    running = desktop.start([tools / "steam", "3000"])
     (out / "steam.pid").write_text(str(running.pid))
     pad = Pad(out / "pad.script")
     environment = desktop.environment | pad.environment(rig) | {
@@ -79,10 +80,10 @@ def start_adding(desktop, artwork):
     for name in ("APPIMAGE", "SteamGameId", "SteamAppId"):
         environment.pop(name, None)
     launcher = desktop.start([program, "--offline"], env=environment)
-    desktop.xdotool("search", "--sync", "--onlyvisible", "--name", "Dudivaredu")
-    time.sleep(2)
+    desktop.find_window("Dudivaredu")
+    desktop.wake(pad)
     pad.press("right", "a")
-    time.sleep(1)
+    desktop.wait_for_rest(pad)
     desktop.picture("1_question.png")
     pad.press("left", "a")
     wait_until(addresses, "Steam's being asked to close")
@@ -92,10 +93,13 @@ def start_adding(desktop, artwork):
 def close_half_way(desktop, artwork):
     before = files()
     launcher, pad = start_adding(desktop, artwork)
-    time.sleep(0.5)
+    desktop.wait_for_rest(pad)
     desktop.picture("2_waiting.png")
-    pad.press("right", "right", "right", "a")  # Exit
-    assert launcher.wait(60) == 0, launcher.returncode
+    pad.press("right", "right", "right")
+    pad.set("a", True, False)  # Exit
+    wait_until(lambda: not desktop.xdotool("search", "--onlyvisible", "--name", "Dudivaredu"), "the launcher's leaving the screen")
+    may_close.touch()
+    assert launcher.wait(240) == 0, launcher.returncode
     wait_until(lambda: addresses() == ["steam://exit", "steam://open/games"], "Steam's return")
     assert files() == before, "closing the launcher has left something in Steam's files"
 
@@ -103,13 +107,16 @@ def close_half_way(desktop, artwork):
 def add(desktop, artwork):
     before = files()
     launcher, pad = start_adding(desktop, artwork)
+    desktop.wait_for_rest(pad)
+    waiting = desktop.server.grab()
+    may_close.touch()
     wait_until(lambda: len(addresses()) == 2, "Steam's return")
-    time.sleep(1.5)
+    desktop.wait_for_rest(pad, waiting)
     desktop.picture("3_added.png")
     pad.press("a")  # the tile now opens the library
     wait_until(lambda: addresses() == ["steam://exit", "steam://open/games", "steam://open/games"], "the library")
     pad.press("right", "right", "right", "a")
-    assert launcher.wait(20) == 0, launcher.returncode
+    assert launcher.wait(240) == 0, launcher.returncode
     judge(before, files())
 
 

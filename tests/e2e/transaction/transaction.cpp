@@ -281,6 +281,6 @@ TEST(Transaction, StartsTheNewVersionOfTheRunningProgram) {
         fs::permissions(file, fs::perms(0755));
     }
     ASSERT_EQ(Shell((temp.path / "1/program").string() + " " + report + " " + (temp.path / "2").string()), 0);
-    for (int i = 0; i < 1000 && read_file(report).size() < 2; i++) usleep(20000);
+    for (int i = 0; i < 6000 && read_file(report).size() < 2; i++) usleep(20000);
     EXPECT_EQ(read_file(report), "12");
 }
