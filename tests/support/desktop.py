@@ -35,7 +35,7 @@ class Desktop:
     def __enter__(self):
         return self
 
-    def __exit__(self, failure, *_):
+    def __exit__(self, failure=None, *_):
         if failure:
             self.picture("failure.png")
         for program in reversed(self.programs):

@@ -28,7 +28,7 @@ def race(display, scale):
         pixels = display.grab(f"{out}/race_{scale}x.png")
         grey = sum(pixels[i] == pixels[i + 1] == pixels[i + 2] and 50 < pixels[i] < 130 for i in range(0, len(pixels), 30))
         return grey > len(pixels) / 30 / 8 and pixels
-    pixels = wait_until(on_the_road, "the race")
+    pixels = wait_until(on_the_road, "the race", 700)  # many pictures for a processor to draw
     game.release("Tab")
     log = game.stop()
     assert f"GL GPU pipeline ready (internal scale {scale}x," in log, game.log

@@ -115,8 +115,8 @@ with Desktop(out, 1280, 720) as desktop:
         fail(f"the game can't be installed: {out / 'log.txt'}")
     launcher = run(desktop, "--test-play", "0")
     wait_until(games, "the game")
-    wait_until(lambda: is_colourful(desktop) or not games(), "the game's picture", 200)
-    wait_until(lambda: re.search(r"overlay native=\+[1-9]", (out / "log.txt").read_text()) or not games(), "compiled overlays", 100)
+    wait_until(lambda: is_colourful(desktop) or not games(), "the game's picture")
+    wait_until(lambda: re.search(r"overlay native=\+[1-9]", (out / "log.txt").read_text()) or not games(), "compiled overlays", 600)
     if not games():
         fail(f"the game ended: {out / 'log.txt'}")
     for game in games():

@@ -37,7 +37,7 @@ NOTHING = {"nothing in a race": (RACE, "picture.png"), "nothing played": (INPUT,
            "nothing computed": (COMPUTE, "picture.png"),
            "nothing heard": (TONE, "sound.raw")}
 LOOK |= NOTHING
-WORKERS = 6
+WORKERS = 4
 
 
 def fail(text):
