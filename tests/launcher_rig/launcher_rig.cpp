@@ -102,7 +102,8 @@ static void tell_lines_taken() {
 }
 
 static void answer() {
-    if (lines_told != lines_taken && (is_minimised || frames - frame_of_the_last_line >= frames_for_an_answer))
+    if (lines_told != lines_taken &&
+        (is_minimised || frames - frame_of_the_last_line >= frames_for_an_answer))
         tell_lines_taken();
 }
 
