@@ -29,7 +29,8 @@ function(add_recompiled_code name parts)
   recompile(sources ${name} ${parts} ${ARGN})
   add_library(${name} OBJECT ${sources})
   target_link_libraries(${name} PUBLIC runtime_needs)
-  target_compile_options(${name} PRIVATE -O1) # twice as fast to compile as -O3, and no slower to run
+  # Twice as fast to compile as with -O3, and no slower to run. Functions that jump to others leave the stack to them.
+  target_compile_options(${name} PRIVATE -O1 -foptimize-sibling-calls)
   set_target_properties(${name} PROPERTIES C_VISIBILITY_PRESET hidden
                                            GENERATED_FOLDER ${CMAKE_CURRENT_BINARY_DIR}/${name})
 endfunction()

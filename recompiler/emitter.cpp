@@ -9,16 +9,27 @@ std::string Emitter::function_name(u32 entry) const {
     return fixed_name.empty() ? fmt::format("func_{:08X}", code.image_address(entry)) : fixed_name;
 }
 
+std::string Emitter::code_name(u32 entry) const {
+    return fmt::format("code_{:08X}", code.image_address(entry));
+}
+
 // The game's functions leave the count of running ones to those who call them.
-std::string Emitter::exit_text() const { return game() ? "return;" : "exit_function(); return;"; }
+std::string Emitter::exit_text() const {
+    return game() ? return_text() : "exit_function(); " + return_text();
+}
 
 void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
 
 std::string Emitter::function(const Function& function) {
     current = &function;
-    out = fmt::format("void {}(CpuContext* ctx) {{\n", function_name(function.entry));
+    const std::string name = function_name(function.entry), inner = code_name(function.entry);
+    out = options.host_calls ? fmt::format("u32 {}(CpuContext* ctx, u32 start) {{\n", inner)
+                             : fmt::format("void {}(CpuContext* ctx) {{\n", name);
     if (options.straight_code) line("STRAIGHT_CODE");
     const std::string key = fmt::format("0x{:08X}", code.key(function.entry));
+    if (options.host_calls && begins_straight(function.entry))
+        line(fmt::format("if (LIKELY(start == STRAIGHT_START)) {{ current_function_pc = {}; goto F_{:08X}; }}",
+                         key, function.entry));
     if (game()) {
         resume_switch();
         line(fmt::format("current_function_pc = {};", key));
@@ -29,6 +40,8 @@ std::string Emitter::function(const Function& function) {
     }
     body();
     out += "}\n\n";
+    if (options.host_calls)
+        out += fmt::format("void {}(CpuContext* ctx) {{ run_code(ctx, {}); }}\n\n", name, inner);
     return std::move(out);
 }
 
@@ -71,18 +84,17 @@ void Emitter::body() {
 
 void Emitter::resume_switch() {
     if (current->labels.empty() && !overlay()) {
-        line("ctx->resume_pc = 0;");
+        line(options.host_calls ? "(void)start;" : "ctx->resume_pc = 0;");
         return;
     }
-    line(options.host_calls ? "if (ctx->resume_pc) switch (take_resume_pc(ctx)) {"
-                            : "switch (take_resume_pc(ctx)) {");
+    line(options.host_calls ? "if (start) switch (start) {" : "switch (take_resume_pc(ctx)) {");
     for (const u32 label : current->labels)
         line(fmt::format("case 0x{:08X}: goto L_{:08X};", code.image_address(label), label));
     if (overlay()) {
         line("case 0:");
         if (!current->has_label(current->entry)) line(fmt::format("case 0x{:08X}:", current->entry));
         line("    break;");
-        line("default: give_up(); return;");
+        line("default: give_up(); " + return_text());
     }
     line("}");
 }
@@ -125,7 +137,7 @@ void Emitter::patch_guard(u32 pc) {
     line(fmt::format("    if (!code_unchanged(ctx, {}, words, {})) {{", hex(range->start),
                      (range->end - range->start) / 4));
     line(fmt::format("        {}(ctx, {});", leave_name(), hex(pc)));
-    line("        return;");
+    line("        " + return_text());
     line("    }");
     line("}");
 }
@@ -221,7 +233,7 @@ std::string Emitter::operation(const Instruction& i, u32 pc, bool in_slot) const
         return fmt::format("if (system_call(ctx, {}, {})) {{ {} }}", at, hex(i.code()), exit_text());
     case Op::break_:
         // The game's own code never gets here: compilers put BREAK behind a division by zero.
-        return fmt::format("psx_break_exception(ctx, {}, {}); return;", hex(i.code()), at);
+        return fmt::format("psx_break_exception(ctx, {}, {}); {}", hex(i.code()), at, return_text());
     case Op::mtc0:
         if (in_slot)
             return fmt::format("move_to_cop0(ctx, {}, {});", rd,
@@ -326,7 +338,7 @@ void Emitter::edge(u32 target) {
 
 void Emitter::leave(const std::string& target) {
     line(fmt::format("{}(ctx, {});", leave_name(), target));
-    line("return;");
+    line(return_text());
 }
 
 // Behind the last instruction lies other code: the game calls it when it is a function of its own.

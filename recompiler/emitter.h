@@ -39,6 +39,7 @@ class Emitter {
     bool asks_before(u32 pc) const { return has_instruction_hook(decode(code.word(pc)), pc); }
 
     std::string function_name(u32 entry) const; // func_ and the address of the entry in the image
+    std::string code_name(u32 entry) const;     // of what it runs, where functions call each other
     void set_name(std::string name) { fixed_name = std::move(name); } // for code compiled a second time
 
   private:
@@ -52,6 +53,7 @@ class Emitter {
     bool game() const { return options.form != CodeForm::bios; }
     bool overlay() const { return options.form == CodeForm::overlay; }
     void line(const std::string& text);
+    std::string return_text() const { return options.host_calls ? "return 0;" : "return;"; }
     std::string exit_text() const;
     const char* leave_name() const { return game() ? "leave_for" : "leave_function"; }
     void resume_switch();
@@ -84,6 +86,7 @@ class Emitter {
         u32 spent = 0;            // cycles that the clock doesn't know yet
         i32 shader = -1;          // register loaded last, whose shadow covers the code or did; -1 = none yet
         bool may_be_gone = false; // by a fetched line
+        bool left_over = false;   // the shadow from before outlasts the stretch
         u32 covered = 0;          // so many may stand in a shadow from before, and some look at the clock
         u32 last = ~0u;           // behind the delay slot, once the transfer is reached
         i32 row_low = 0;          // offset of the first in memory of the stores that are looked at together
@@ -94,6 +97,7 @@ class Emitter {
     struct Beginning {
         u32 instructions = 0; // that a shadow from before may cover
         bool load_first = false, stores = false;
+        bool leaves = false; // the function, still in that shadow
         std::string text; // for start_in_shadow
         bool looks_at_clock() const { return load_first || stores; }
     };
@@ -125,8 +129,13 @@ class Emitter {
     void end_loads(const Straight& at);
     void settle_shadow(const ShadowedEdge& edge);
     void straight_edge(const Straight& at, u32 target, u32 from);
+    const Function* known_callee(u32 target) const;
+    ShadowedEdge edge_into(const Function& callee, const Straight& at);
+    static std::string in_other_shadow(const Straight& at, const ShadowedEdge& edge);
     void call_in_shadow(const Straight& at, u32 target);
     void straight_leave(const Straight& at, const std::string& target);
+    void call_known(const Straight& at, const Function& callee, u32 next, bool link_stands);
+    void go_on_behind_call(u32 next);
     void straight_call(const Straight& at, const std::string& target, u32 next);
 
     // Its instructions (straight_instructions.cpp).

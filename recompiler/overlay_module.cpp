@@ -210,7 +210,8 @@ std::string write_overlay_module(const ExecutedCode& executed, const EmitOptions
 
     std::string declarations, text, list;
     for (const Function& function : found.functions) {
-        declarations += fmt::format("void {}(CpuContext* ctx);\n", emitter.function_name(function.entry));
+        declarations += fmt::format("GeneratedFunction {};\nstatic GeneratedCode {};\n",
+                                    emitter.function_name(function.entry), emitter.code_name(function.entry));
         text += emitter.function(function);
         const Ranges ranges = ranges_of(function, executed, found);
         list += fmt::format("F {:08x} {:08x}\n", function.entry, ranges.crc);

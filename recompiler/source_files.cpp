@@ -17,9 +17,9 @@ SourceFiles::SourceFiles(std::filesystem::path folder, std::string stem, Binding
 void SourceFiles::add_function(std::string text) { functions.push_back(std::move(text)); }
 
 // Several linked modules may hold the same guest address.
-void SourceFiles::declare(const std::string& function) {
+void SourceFiles::declare(const std::string& function, const char* type) {
     const std::string symbol = linked ? fmt::format(" __asm__(\"{}.{}\")", stem, function) : "";
-    declarations += fmt::format("void {}(CpuContext* ctx){};\n", function, symbol);
+    declarations += fmt::format("{} {}{};\n", type, function, symbol);
 }
 
 void SourceFiles::write(const std::string& tables) {

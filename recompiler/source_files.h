@@ -25,7 +25,7 @@ class SourceFiles {
   public:
     SourceFiles(std::filesystem::path folder, std::string stem, Binding binding, u32 parts);
     void add_function(std::string text);
-    void declare(const std::string& function);
+    void declare(const std::string& function, const char* type = "GeneratedFunction");
     // STEM.h with the declarations, STEM.c with the tables, STEM_0.c and so on with the functions.
     void write(const std::string& tables);
 

@@ -150,7 +150,7 @@ def compiler_command(options):
     include = options.runtime_include
     if options.compiler == "tcc":
         return tcc_command(options.tcc, include)
-    return [options.gcc or system_compiler(), "-std=gnu11", "-O1", "-fPIC", "-shared", "-fno-strict-aliasing", "-fwrapv", "-w",
+    return [options.gcc or system_compiler(), "-std=gnu11", "-O1", "-foptimize-sibling-calls", "-fPIC", "-shared", "-fno-strict-aliasing", "-fwrapv", "-w",
             "-Werror=implicit-function-declaration", "-I" + include]
 
 

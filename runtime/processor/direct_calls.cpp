@@ -18,6 +18,7 @@
 #include <vector>
 
 const GameEntryRecord* direct_entries[DIRECT_WORDS];
+GeneratedFunction* direct_functions[DIRECT_WORDS];
 char* call_stack_end;
 
 namespace {
@@ -32,7 +33,7 @@ struct Noted {
 
     bool outdated(u64 now, const void* from) {
         if (changes == now && origin == from) return false;
-        for (const u32 word : words) direct_entries[word] = nullptr;
+        for (const u32 word : words) direct_entries[word] = nullptr, direct_functions[word] = nullptr;
         words.clear();
         changes = now;
         origin = from;
@@ -40,6 +41,7 @@ struct Noted {
     }
     void add(const GameEntryRecord* entry, u32 word) {
         direct_entries[word] = entry;
+        if (!entry->resume_pc) direct_functions[word] = entry->function;
         words.push_back(word);
     }
 };

@@ -12,6 +12,7 @@ enum { DIRECT_WORDS = RAM_BYTES_MAX / 4 };
 // By guest word, for KSEG0: functions that may be entered at once as long as direct_limit stands. Their code
 // is what they were compiled from, and nobody traces them.
 extern const GameEntryRecord* direct_entries[DIRECT_WORDS];
+extern GeneratedFunction* direct_functions[DIRECT_WORDS]; // those of them that begin there
 
 // A compiled function may call another one as a host function until call_limit. The host's stack is only a
 // forecast: who comes back to another place than the caller's return address goes on down to the dispatcher,

@@ -29,6 +29,7 @@ static void note_function(CpuContext*, u32 pc) { seen.push_back(pc); }
 struct DirectCalls : testing::Test {
     std::vector<u32> expected; // functions entered after the frame's end
     u64 cycles = 0;
+    u32 polls = 0;
 
     void run(std::function<void()> change) {
         load();
@@ -39,8 +40,10 @@ struct DirectCalls : testing::Test {
         set_frame_cycles(cycles_per_frame - 20000);
         schedule_next_event();
         const u64 start = psx_current_cycle();
+        const u32 polls_before = fast_m;
         call(function("draw_music"), 3, 5);
         cycles = psx_current_cycle() - start;
+        polls = fast_m - polls_before;
     }
     void SetUp() override {
         size_t before = 0;
@@ -54,11 +57,13 @@ struct DirectCalls : testing::Test {
     void TearDown() override { frame_callback = nullptr; }
 };
 
-TEST_F(DirectCalls, take_the_same_time) {
+TEST_F(DirectCalls, take_the_same_time_and_polls) {
     const u64 watched = cycles;
+    const u32 polls_watched = polls;
     u64 direct = 0;
     run([&] { direct = direct_limit; });
     EXPECT_EQ(cycles, watched);
+    EXPECT_EQ(polls, polls_watched);
     EXPECT_EQ(direct, 0u); // while the host runs
     EXPECT_GT(direct_limit, 0u);
 }

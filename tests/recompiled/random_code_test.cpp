@@ -81,6 +81,7 @@ TEST_P(RandomCode, agrees_with_the_interpreter_from_every_label_on) {
     code.registers = [&](CpuContext* ctx, std::mt19937& random) {
         prepare_for_random_program(ctx, places, random);
     };
+    code.game = game;
     code.code = {{game->code_start, game->code_end}};
     side_by_side::Totals totals{};
     for (const u32 place : places)

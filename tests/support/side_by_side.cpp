@@ -4,7 +4,9 @@
 #include "bus/cycle_clock.h"
 #include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
+#include "processor/direct_calls.h"
 #include "processor/exception_entries.h"
+#include "processor/game_entry.h"
 #include "processor/interpreter.h"
 #include "processor/interpreter_calls.h"
 #include "processor/interrupt_poll.h"
@@ -39,6 +41,7 @@ struct Transfer {
 struct Conditions {
     bool every_poll;
     bool watched_stores; // each goes through the context's own functions
+    bool host_calls;     // compiled functions call each other: only where all of them come back is compared
     std::vector<u64> events;
 };
 
@@ -138,12 +141,30 @@ void poll(CpuContext* ctx, u32 target) {
     ask_for_interrupt(ctx, false);
 }
 
+void allow_host_calls(const GameModule* game, bool allowed) {
+    for (u32 i = 0; game && i < game->entry_count; i++) {
+        const GameEntryRecord* const entry = &game->entry_table[i];
+        const u32 word = (entry->address - 0x80000000) / 4;
+        direct_entries[word] = allowed ? entry : nullptr;
+        direct_functions[word] = allowed && !entry->resume_pc ? entry->function : nullptr;
+    }
+}
+
+// As the dispatcher does while nobody looks and no device is due.
+void begin_host_calls(CpuContext* ctx) {
+    if (!quiet_limit) psx_quiet_poll(ctx, 0);
+    call_limit = quiet_limit;
+    call_stack_end = (char*)__builtin_frame_address(0) - 16384;
+    last_function_sp = ctx->gpr[29];
+}
+
 void run_compiled(const CompiledCode& code, CpuContext* ctx, u32 pc) {
     for (;;) {
         u32 resume = 0;
         GeneratedFunction* const function = code.find(pc, &resume);
         if (!function) return;
         ctx->resume_pc = resume;
+        if (conditions->host_calls) begin_host_calls(ctx);
         gen_call_depth++; // the game's own functions leave that to whoever calls them
         code.enter ? code.enter(ctx, pc) : function(ctx);
         gen_call_depth--;
@@ -175,7 +196,7 @@ void run_interpreted(const CompiledCode& code, CpuContext* ctx, u32 pc) {
             if (moved || code.polls_between_functions) poll(ctx, pc);
             const bool stays = moved && !always_leaves_function(word) && code.find(pc, &resume) == function;
             if (!conditions->every_poll && !stays)
-                note_transfer(ctx, pc, code.enter || !always_leaves_function(word));
+                note_transfer(ctx, pc, code.enter || conditions->host_calls || !always_leaves_function(word));
             if (at >> 28 != pc >> 28 || code.find(pc, &resume) != function) break;
         }
     }
@@ -288,7 +309,8 @@ void fill_memory(u32 data_start, u32 data_end, std::mt19937& random) {
 }
 
 Conditions random_conditions(const CompiledCode& code, std::mt19937& random) {
-    Conditions chosen{random() % 2 && !code.enter, random() % 3 == 0, {}};
+    Conditions chosen{random() % 2 && !code.enter, random() % 3 == 0, false, {}};
+    chosen.host_calls = code.game && !chosen.every_poll && random() % 3;
     if (!code.enter)
         for (u64 cycle = start_cycle; cycle < start_cycle + longest_run / 2;) {
             const u32 kind = random() % 3;
@@ -331,7 +353,9 @@ std::string compare_runs(const CompiledCode& code, const Start& start, Totals& t
         run_from(start, [&](CpuContext* ctx) { run_interpreted(code, ctx, start.entry); });
     put_back(interpreted.overwritten);
     code.begin();
+    allow_host_calls(code.game, conditions->host_calls);
     const Run compiled = run_from(start, [&](CpuContext* ctx) { run_compiled(code, ctx, start.entry); });
+    allow_host_calls(code.game, false);
     const std::string memory = memory_difference(interpreted);
     put_back(compiled.overwritten);
     put_back(interpreted.overwritten);

@@ -25,6 +25,7 @@ struct CompiledCode {
     // are compared then.
     std::function<void(CpuContext* ctx, u32 pc)> enter = {};
     std::function<void(CpuContext* ctx, std::mt19937& random)> registers = {}; // to begin with
+    const GameModule* game = nullptr; // whose functions may call each other as functions of the host
     // Physical; a run that writes here ends: only the interpreter notices.
     std::vector<std::pair<u32, u32>> code;
 };

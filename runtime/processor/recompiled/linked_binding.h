@@ -78,42 +78,78 @@ SUPPORT_ROUTINE void leave_after(CpuContext* ctx, u32 spent, u32 target) {
     ctx->resume_pc = target;
 }
 
-// The compiled function at `target`, of the game or of loaded code, when it may be called as a host function
-// `spent` cycles after the last ones that the clock knows. Null: the dispatcher has to look, or the stack has
-// grown so far that everybody returns.
-INLINED const GameEntryRecord* callable(u32 spent, u32 target) {
-    const u32 word = (target - 0x80000000) / 4;
-    if (UNLIKELY((char*)__builtin_frame_address(0) < call_stack_end)) call_limit = 0;
-    if (UNLIKELY(cycle_counter + spent >= call_limit || word >= DIRECT_WORDS || target % 4)) return 0;
-    return direct_entries[word];
+// Where the host's stack stands.
+#if defined(__x86_64__) && !defined(__TINYC__)
+register char* host_stack __asm__("rsp");
+#elif defined(__aarch64__) && !defined(__TINYC__)
+register char* host_stack __asm__("sp");
+#else
+#define host_stack ((char*)__builtin_frame_address(0))
+#endif
+
+// Whether a compiled function may call another one as a host function, `spent` cycles after the last ones
+// that the clock knows. The dispatcher has to look otherwise, or the stack has grown so far that everybody
+// returns.
+INLINED int may_call(u32 spent) {
+    if (UNLIKELY(host_stack < call_stack_end)) call_limit = 0;
+    return LIKELY(cycle_counter + spent < call_limit);
+}
+
+// The same for one that the caller knows. Where code was loaded, another one may stand by now.
+INLINED int may_call_known(u32 spent, GeneratedFunction* function, u32 target) {
+    return may_call(spent) && LIKELY(direct_functions[(target - 0x80000000) / 4] == function);
 }
 
 INLINED int same_stack(const CpuContext* ctx) { return LIKELY((ctx->gpr[29] ^ last_function_sp) <= 0xFFFF); }
 
-INLINED void pass_poll(u32 spent) {
-    cycle_counter += spent;
-    fast_m++;
+// Polls and the trace are those of a call through the dispatcher.
+INLINED void pass_call(const CpuContext* ctx, u32 spent, u32 pc, u32 ra) {
+    const u64 now = cycle_counter + spent;
+    EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
+    trace->cycle = cycle_counter = now;
+    trace->pc = pc;
+    trace->ra = ra;
+    trace->sp = ctx->gpr[29];
+    fast_m += 2;
 }
 
-// Polls and the trace are those of a call through the dispatcher.
-INLINED void call_function(CpuContext* ctx, GeneratedFunction* function, u32 resume_pc, u32 pc) {
-    EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
-    trace->cycle = cycle_counter;
-    trace->pc = pc;
-    trace->ra = ctx->gpr[31];
-    trace->sp = ctx->gpr[29];
-    fast_m++;
-    ctx->resume_pc = resume_pc;
-    function(ctx);
+// A function's end when no load is under way; counts the poll of whoever goes on there as well.
+INLINED u32 leave_quietly(CpuContext* ctx, u32 spent, u32 target) {
+    const u64 now = cycle_counter + spent;
+    if (UNLIKELY(now >= call_limit)) {
+        leave_after(ctx, spent, target);
+        return 0;
+    }
+    cycle_counter = now;
+    fast_m += 2;
+    return target;
+}
+
+INLINED void note_answer(CpuContext* ctx, u32 next) {
+    if (!next) return;
+    ctx->resume_pc = next;
+    fast_m--; // nobody has gone on there yet
+}
+
+// The function as all others call it: resume_pc tells where to start, and afterwards where to go on.
+INLINED void run_code(CpuContext* ctx, GeneratedCode* code) {
+    const u32 start = ctx->resume_pc;
+    ctx->resume_pc = 0;
+    note_answer(ctx, code(ctx, start));
 }
 
 // The function that was called has led to others, or something has happened meanwhile.
-FORM_ROUTINE int lead_back(CpuContext* ctx, u32 next) {
+FORM_ROUTINE int lead_back(CpuContext* ctx, u32 answer, u32 next) {
+    note_answer(ctx, answer);
     while (ctx->resume_pc != next) {
-        const u32 pc = ctx->resume_pc;
-        const GameEntryRecord* const entry = callable(0, pc);
+        const u32 pc = ctx->resume_pc, word = (pc - 0x80000000) / 4;
+        const GameEntryRecord* const entry =
+            may_call(0) && word < DIRECT_WORDS && pc % 4 == 0 ? direct_entries[word] : 0;
         if (!entry || !same_stack(ctx)) return 0;
-        call_function(ctx, entry->function, entry->resume_pc, pc);
+        pass_call(ctx, 0, pc, ctx->gpr[31]);
+        fast_m--; // who left has counted his own
+        ctx->resume_pc = entry->resume_pc;
+        entry->function(ctx);
     }
     if (!call_limit) return 0;
     fast_m++;
@@ -122,18 +158,26 @@ FORM_ROUTINE int lead_back(CpuContext* ctx, u32 next) {
 }
 
 // 1: the function has come back to `next`. 0: the caller returns, too, and resume_pc holds where to go on.
-INLINED int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
-    const GameEntryRecord* const entry = callable(spent, target);
+INLINED int comes_back(CpuContext* ctx, u32 answer, u32 next) {
+    if (UNLIKELY(answer || ctx->resume_pc != next || !call_limit)) return lead_back(ctx, answer, next);
+    fast_m++;
+    ctx->resume_pc = 0;
+    return 1;
+}
+
+// The same for a function that shows only now.
+FORM_ROUTINE int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
+    const u32 word = (target - 0x80000000) / 4;
+    const GameEntryRecord* const entry =
+        may_call(spent) && word < DIRECT_WORDS && target % 4 == 0 ? direct_entries[word] : 0;
     if (UNLIKELY(!entry || !same_stack(ctx))) {
         leave_after(ctx, spent, target);
         return 0;
     }
-    pass_poll(spent);
-    call_function(ctx, entry->function, entry->resume_pc, target);
-    if (UNLIKELY(ctx->resume_pc != next || !call_limit)) return lead_back(ctx, next);
-    fast_m++;
-    ctx->resume_pc = 0;
-    return 1;
+    pass_call(ctx, spent, target, ctx->gpr[31]);
+    ctx->resume_pc = entry->resume_pc;
+    entry->function(ctx);
+    return comes_back(ctx, 0, next);
 }
 
 #define psx_rfe_unwind(ctx) (rfe_seen ? psx_rfe_unwind(ctx) : (void)0)

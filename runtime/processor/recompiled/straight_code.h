@@ -34,6 +34,8 @@ INLINED int loads_idle(const CpuContext* ctx) {
     return ctx->pending_load_reg == NO_LOAD_REG && ctx->load_countdown[ctx->load_overlap_reg] == 0;
 }
 
+INLINED int shadow_left(const CpuContext* ctx) { return ctx->load_countdown[ctx->load_overlap_reg]; }
+
 INLINED int in_icache(u32 pc) { return icache_tags[(pc & 0xFFC) / 4] == pc; }
 
 // Inside a stretch all time is committed: what it spends goes straight to the clock.
