@@ -1,6 +1,7 @@
 // Loads and stores of straight code. Where each goes shows when it runs; those that go to neighbouring places
 // are looked at together.
 #include "emitter.h"
+#include "bus/quiet_stack.h"
 #include "emitter_text.h"
 
 #include <algorithm>
@@ -38,10 +39,16 @@ void Emitter::begin_frame(Straight& at, u32 pc) {
         }
         if (i.registers_written() >> REG_SP & 1) break;
     }
-    if (count < 2) return;
-    go_on_generally(
-        at, pc,
-        fmt::format("!(frame = ram_row({0} + {1}, {0} + {2}))", reg(REG_SP), hex((u32)low), hex((u32)high)));
+    if (count < 2 && hot) return;
+    low &= ~3;
+    const std::string first_place = fmt::format("{} + {}", reg(REG_SP), hex((u32)low)),
+                      last_place = fmt::format("{} + {}", reg(REG_SP), hex((u32)high));
+    if (hot || high - low > STACK_ROW_BYTES - 8) {
+        go_on_generally(at, pc, fmt::format("!(frame = ram_row({}, {}))", first_place, last_place));
+    } else {
+        line(fmt::format("frame = stack_row({});", first_place));
+        go_on_generally(at, pc, fmt::format("beside_stack({0}) && !(frame = loads_beside_stack({0}, {1}))", first_place, last_place));
+    }
     at.frame_low = low;
     at.frame_end = end;
 }
@@ -67,10 +74,21 @@ void Emitter::begin_store_row(Straight& at, u32 pc) {
         count++;
         end = next + 4;
     }
-    if (count < 2) return;
-    go_on_generally(at, pc,
-                    fmt::format("!(row = store_row({0} + {1}, {0} + {2}, {3}, {4}))", reg(first.rs()),
-                                hex((u32)low), hex((u32)high), widest - 1, count));
+    const bool on_stack = first.rs() == REG_SP && high - (low & ~3) <= STACK_ROW_BYTES - 8;
+    if (count < 2 && !on_stack) return;
+    if (on_stack) low &= ~3;
+    const std::string first_place = fmt::format("{} + {}", reg(first.rs()), hex((u32)low)),
+                      last_place = fmt::format("{} + {}", reg(first.rs()), hex((u32)high));
+    if (on_stack) {
+        line(fmt::format("row = stack_row({});", first_place));
+        go_on_generally(at, pc,
+                        fmt::format("beside_stack({0}) && !(row = stores_beside_stack({0}, {1}, {2}))",
+                                    first_place, last_place, widest - 1));
+        line(fmt::format("guest_store_count += {};", count));
+    } else {
+        go_on_generally(at, pc,
+                        fmt::format("!(row = store_row({}, {}, {}, {}))", first_place, last_place, widest - 1, count));
+    }
     at.row_low = low;
     at.row_end = end;
 }

@@ -3,6 +3,7 @@
 #include "board/interrupts.h"
 #include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
+#include "bus/quiet_stack.h"
 #include "geometry/gte.h"
 #include "processor/dispatch.h"
 #include "processor/interpreter.h"
@@ -22,6 +23,7 @@ void guest_memory_reset() {
     i_mask = 0;
     sync_cause_ip2();
     memset(guarded_blocks, 1, sizeof guarded_blocks);
+    forget_quiet_stack();
     memset(executed_page_bitmap, 0, sizeof executed_page_bitmap);
     memset(executed_word_bitmap, 0, sizeof executed_word_bitmap);
     memset(dispatch_entry_bitmap, 0, sizeof dispatch_entry_bitmap);

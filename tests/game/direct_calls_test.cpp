@@ -11,6 +11,7 @@
 #include "processor/game_entry.h"
 #include "processor/hooks.h"
 #include "processor/interpreter.h"
+#include "processor/interrupt_poll.h"
 #include "processor/recompiled/generated_module.h"
 #include "support/bare_machine.h"
 

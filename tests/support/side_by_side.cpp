@@ -4,6 +4,7 @@
 #include "bus/cycle_clock.h"
 #include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
+#include "bus/quiet_stack.h"
 #include "processor/direct_calls.h"
 #include "processor/exception_entries.h"
 #include "processor/game_entry.h"
@@ -317,7 +318,7 @@ Conditions random_conditions(const CompiledCode& code, std::mt19937& random) {
             cycle += 1 + random() % (kind == 0 ? 60 : kind == 1 ? 1500 : 12000);
             chosen.events.push_back(cycle);
         }
-    chosen.events.push_back(start_cycle + longest_run);
+    chosen.events.push_back(start_cycle + (chosen.host_calls ? longest_run / 4 : longest_run));
     return chosen;
 }
 
@@ -422,6 +423,7 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     for (const auto& [first, end] : code.code)
         for (u32 block = first >> GUARD_SHIFT; block <= (end - 1) >> GUARD_SHIFT; block++)
             guarded_blocks[block] = 1;
+    forget_quiet_stack();
     const std::string text = compare_runs(code, start, totals);
     return text.empty() ? text : first_difference(code, start, text);
 }

@@ -6,6 +6,7 @@
 #include "bus/cycle_clock.h"
 #include "bus/instruction_cache.h"
 #include "bus/memory_bus.h"
+#include "bus/quiet_stack.h"
 #include "bus/shadow_tape.h"
 #include "processor/idle_skip.h"
 #include "processor/interrupt_poll.h"
@@ -38,6 +39,7 @@ void refresh_plain_timing(void) {
     plain_stores = !thread_trace_enabled && !store_value_armed &&
                    (!current_ctx || (current_ctx->write32 == psx_write32 &&
                                      !(current_ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE)));
+    if (!plain_stores) forget_quiet_stack();
     plain_timing = timing && !stepped && !watched && !switch_pending &&
                    !(current_ctx && shadows_left_behind(current_ctx));
     end_quiet_time();
