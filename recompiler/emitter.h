@@ -115,7 +115,9 @@ class Emitter {
     bool goes_on(const Straight& at, u32 pc) const;
     u32 shaded(const Straight& at, u32 pc) const;
     std::string spent(const Straight& at, u32 next) const;
-    std::string time(const Straight& at, u32 next) const { return (hot ? "t + " : "") + spent(at, next); }
+    std::string time(const Straight& at, u32 next) const {
+        return (hot ? "now + t + " : "now + ") + spent(at, next);
+    }
     Beginning beginning(u32 start) const;
     void straight_stretch(u32 start);
     void straight_body(Straight& at);
@@ -123,7 +125,9 @@ class Emitter {
     void straight_transfer(Straight& at, const Instruction& i, u32 pc);
     std::string shader(const Straight& at) const;
     std::string load_state(const Straight& at) const;
+    std::string general_exit(const Straight& at, u32 pc);
     void go_on_generally(const Straight& at, u32 pc, const std::string& condition);
+    void look(const Straight& at, u32 pc, const std::string& rare, const std::string& what, const char* found);
     ShadowedEdge edge_in_shadow(LoadShadow loads, u32 target) const;
     static std::string undisturbed(const ShadowedEdge& edge);
     void end_loads(const Straight& at);

@@ -106,13 +106,13 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     for (u32 pc = loop.start; pc < loop.end; pc += 4) changed |= decode(code.word(pc)).registers_written();
     changed &= loop.named;
     const u32 longest = longest_round(loop.start, loop.end);
-    std::string condition = fmt::format("plain_stores && cycle_counter + {} < quiet_limit", longest);
+    std::string condition = fmt::format("plain_stores && now + {} < quiet_limit", longest);
     if (!loop.behind_loads || !decode(code.word(loop.start)).load()) condition += " && !begun";
     for (const u32 pc : loop.lines) condition += fmt::format(" && in_icache(0x{:08X})", pc);
     line(fmt::format("if (LIKELY({})) {{", condition));
-    line(fmt::format("const i32 room = (i32)(quiet_limit - cycle_counter) - {};", longest));
+    line(fmt::format("const i32 room = (i32)(quiet_limit - now) - {};", longest));
     line("i32 t = 0, shader = -1;");
-    line("u32 polls = 0, stores = 0, leave;");
+    line("u32 stores = 0, leave;");
     for (u32 n = 1; n < 32; n++)
         if (loop.named >> n & 1) line(fmt::format("u32 r{0} MAYBE_UNUSED = R({0});", n));
     out += body;
@@ -120,8 +120,7 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     for (u32 n = 1; n < 32; n++)
         if (changed >> n & 1) line(fmt::format("R({0}) = r{0};", n));
     line("if (shader >= 0) loads_over(ctx, (u32)shader);");
-    line("cycle_counter += t;");
-    line("fast_m += polls;");
+    line("now += (u64)(i64)t;");
     line("guest_store_count += stores;");
     line("switch (leave) {");
     for (size_t n = 0; n < loop.exits.size(); n++)

@@ -18,9 +18,9 @@ void Emitter::straight_reach(const Straight& exit, u32 exit_pc, const Straight& 
     then.spent += then.loads.instruction(i.named_registers());
     if (i.op == Op::mfc2 || i.op == Op::cfc2) {
         if (late_shadow(then, i.rt(), pc + 4) < 0)
-            go_on_generally(exit, exit_pc, fmt::format("gte_busy_after(ctx, {})", time(then, pc + 4)));
+            go_on_generally(exit, exit_pc, fmt::format("gte_busy_at(ctx, {})", time(then, pc + 4)));
     } else if (then.loads.countdown) { // a wait eats up the shadow of a load
-        go_on_generally(exit, exit_pc, fmt::format("hilo_busy_after(ctx, {})", time(then, pc + 4)));
+        go_on_generally(exit, exit_pc, fmt::format("hilo_busy_at(ctx, {})", time(then, pc + 4)));
     }
 }
 
@@ -53,13 +53,13 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
     at.spent += at.loads.instruction(i.named_registers());
     const std::string now = only_computes(i) ? "" : time(at, pc + 4);
     const auto begin = [&](const char* work) {
-        line(fmt::format("hilo_busy_until(ctx, {}, {}(ctx, {}, {}));", now, work, reg(i.rs()), reg(i.rt())) +
+        line(fmt::format("hilo_busy_from(ctx, {}, {}(ctx, {}, {}));", now, work, reg(i.rs()), reg(i.rt())) +
              note);
     };
     switch (i.op) {
     case Op::sw:
     case Op::sh:
-    case Op::sb: return straight_store(at, i, pc, now);
+    case Op::sb: return straight_store(at, i, pc, spent(at, pc + 4));
     case Op::swl:
     case Op::swr: return with_clock(at, i, pc);
     case Op::mult: return begin("multiply_signed");
@@ -69,7 +69,7 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
     case Op::mfhi:
     case Op::mflo:
         if (!at.loads.countdown)
-            line(fmt::format("{} += hilo_wait(ctx, {});", hot ? "t" : "cycle_counter", now));
+            line(fmt::format("{} += hilo_wait(ctx, {});", hot ? "t" : "now", now));
         return line(fmt::format("{}ctx->{};", i.rd() ? reg(i.rd()) + " = " : "(void)",
                                 i.op == Op::mfhi ? "hi" : "lo") +
                     note);
@@ -79,10 +79,10 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
 
 // What the general form does, and at the right time.
 void Emitter::with_clock(Straight& at, const Instruction& i, u32 pc) {
-    line(fmt::format("cycle_counter += {};", time(at, pc + 4)));
+    line(fmt::format("TELL_TIME({});", spent(at, pc + 4)));
     line(operation(i, pc, false) + " // " + disassemble(pc, i.word));
-    if (const u32 charged_before = shaded(at, pc + 4))
-        line(fmt::format("if (cut) cycle_counter += {};", charged_before));
+    line("HEAR_TIME();");
+    if (const u32 charged_before = shaded(at, pc + 4)) line(fmt::format("if (cut) now += {};", charged_before));
     at.spent = 0;
 }
 
@@ -97,25 +97,25 @@ void Emitter::straight_coprocessor(Straight& at, const Instruction& i, u32 pc) {
     case Op::cfc2: return straight_move(at, i, pc, now);
     case Op::mtc2:
         return line(
-            fmt::format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, {});", now, i.rd(), value) +
+            fmt::format("now += gte_wait(ctx, {}); psx_gte_write_data(ctx, {}, {});", now, i.rd(), value) +
             note);
     case Op::ctc2:
         return line(
-            fmt::format("wait_for_gte(ctx, {}); psx_gte_write_control(ctx, {}, {});", now, i.rd(), value) +
+            fmt::format("now += gte_wait(ctx, {}); psx_gte_write_control(ctx, {}, {});", now, i.rd(), value) +
             note);
     case Op::lwc2:
-        line(fmt::format("wait_for_gte(ctx, {}); psx_gte_write_data(ctx, {}, word_at(from));", at.spent,
+        line(fmt::format("now += gte_wait(ctx, now + {}); psx_gte_write_data(ctx, {}, word_at(from));", at.spent,
                          i.rt()) +
              note);
-        line(fmt::format("if (UNLIKELY(far)) cycle_counter -= {};", sooner(before, i, pc)));
+        line(fmt::format("if (UNLIKELY(far)) now -= {};", sooner(before, i, pc)));
         at.spent += at.loads.gte_load(before.loads.pending == LoadShadow::none);
         at.shader = 0;
         at.may_be_gone = false;
         return;
     case Op::swc2:
-        line(fmt::format("wait_for_gte(ctx, {});", now) + note);
-        line(fmt::format("straight_store(ctx, {}, 0x{:08X}, {}, psx_gte_read_data(ctx, {}), 4);", now, pc,
-                         address(i), i.rt()));
+        line(fmt::format("now += gte_wait(ctx, {});", now) + note);
+        line(fmt::format("straight_store(ctx, {}, 0x{:08X}, {}, psx_gte_read_data(ctx, {}), 4);",
+                         spent(at, pc + 4), pc, address(i), i.rt()));
         if (i.rt() >= 12 && i.rt() <= 15) line(fmt::format("pgxp_store_gte_xy({}, {});", address(i), i.rt()));
         return;
     default: return with_clock(at, i, pc);
@@ -126,7 +126,7 @@ void Emitter::straight_coprocessor(Straight& at, const Instruction& i, u32 pc) {
 void Emitter::straight_move(Straight& at, const Instruction& i, u32 pc, const std::string& now) {
     const i32 covered = i.op == Op::mfc0 ? -1 : late_shadow(at, i.rt(), pc + 4);
     if (covered >= 0)
-        line(fmt::format("wait_for_gte_value(ctx, {}, {}, {}, {});", now, covered, i.rt(),
+        line(fmt::format("now += gte_value_wait(ctx, {}, {}, {}, {});", now, covered, i.rt(),
                          at.shader < 0 ? "ctx->load_overlap_reg" : shader(at)));
     const std::string value = i.op == Op::mfc0 ? fmt::format("ctx->cop0[{}]", i.rd())
                               : i.op == Op::mfc2

@@ -47,7 +47,8 @@ void Emitter::begin_frame(Straight& at, u32 pc) {
         go_on_generally(at, pc, fmt::format("!(frame = ram_row({}, {}))", first_place, last_place));
     } else {
         line(fmt::format("frame = stack_row({});", first_place));
-        go_on_generally(at, pc, fmt::format("beside_stack({0}) && !(frame = loads_beside_stack({0}, {1}))", first_place, last_place));
+        look(at, pc, fmt::format("beside_stack({})", first_place),
+             fmt::format("loads_beside_stack({}, {})", first_place, last_place), "frame");
     }
     at.frame_low = low;
     at.frame_end = end;
@@ -81,14 +82,14 @@ void Emitter::begin_store_row(Straight& at, u32 pc) {
                       last_place = fmt::format("{} + {}", reg(first.rs()), hex((u32)high));
     if (on_stack) {
         line(fmt::format("row = stack_row({});", first_place));
-        go_on_generally(at, pc,
-                        fmt::format("beside_stack({0}) && !(row = stores_beside_stack({0}, {1}, {2}))",
-                                    first_place, last_place, widest - 1));
-        line(fmt::format("guest_store_count += {};", count));
+        look(at, pc, fmt::format("beside_stack({})", first_place),
+             fmt::format("stores_beside_stack({}, {}, {})", first_place, last_place, widest - 1), "row");
     } else {
-        go_on_generally(at, pc,
-                        fmt::format("!(row = store_row({}, {}, {}, {}))", first_place, last_place, widest - 1, count));
+        const std::string places = fmt::format("({}, {}, {})", first_place, last_place, widest - 1);
+        line(fmt::format("row = guest_ram + (({}) & guest_ram_mask);", first_place));
+        look(at, pc, "!plain_row" + places, "odd_row" + places, "row");
     }
+    line(fmt::format("guest_store_count += {};", count));
     at.row_low = low;
     at.row_end = end;
 }
@@ -103,10 +104,13 @@ void Emitter::reach_memory(const Straight& exit, u32 exit_pc, const Straight& at
     line(fmt::format("from = ram_at({0}); far = not_plain_ram({0}, {1});", place, low_bits));
     const std::string misaligned = low_bits ? fmt::format("({} & {}) || ", place, low_bits) : "";
     const bool at_once = hot || i.op == Op::lwc2; // no calls there; here the time is told after a wait
-    go_on_generally(exit, exit_pc,
-                    at_once ? fmt::format("far && ({}!(from = scratchpad_place({})))", misaligned, place)
-                            : fmt::format("far && ({}!(from = scratchpad_at({}, {})))", misaligned, place,
-                                          sooner(at, i, pc)));
+    if (at_once)
+        go_on_generally(exit, exit_pc,
+                        fmt::format("far && ({}!(from = scratchpad_place({})))", misaligned, place));
+    else
+        look(exit, exit_pc, "far",
+             fmt::format("{}scratchpad_at({}, {})", low_bits ? fmt::format("{} & {} ? 0 : ", place, low_bits) : "", place, sooner(at, i, pc)),
+             "from");
     if (hot) line(fmt::format("if (UNLIKELY(far)) t -= {};", sooner(at, i, pc)));
 }
 

@@ -62,7 +62,7 @@ void Emitter::pass_rounds(const Straight& at, u32 start, u32 branch) {
     if (!loop.waits) return;
     const bool in_sight = at.start == start && at.loads.idle() && loop.loads <= 1 && !loop.counter;
     if (in_sight) // the scratchpad answers sooner than RAM
-        line(fmt::format("{}pass_equal_rounds({});", loop.loads ? "if (!cut) " : "", at.spent));
+        line(fmt::format("{}TOLD(pass_equal_rounds({}));", loop.loads ? "if (!cut) " : "", at.spent));
     else
-        line(fmt::format("pass_known_rounds(ctx, 0x{:08X}, {}, {});", start, loop.counter, loop.until));
+        line(fmt::format("TOLD(pass_known_rounds(ctx, 0x{:08X}, {}, {}));", start, loop.counter, loop.until));
 }

@@ -312,13 +312,14 @@ void fill_memory(u32 data_start, u32 data_end, std::mt19937& random) {
 Conditions random_conditions(const CompiledCode& code, std::mt19937& random) {
     Conditions chosen{random() % 2 && !code.enter, random() % 3 == 0, false, {}};
     chosen.host_calls = code.game && !chosen.every_poll && random() % 3;
+    const u64 longest = chosen.host_calls ? longest_run * 3 / 5 : longest_run;
     if (!code.enter)
-        for (u64 cycle = start_cycle; cycle < start_cycle + longest_run / 2;) {
+        for (u64 cycle = start_cycle; cycle < start_cycle + longest / 2;) {
             const u32 kind = random() % 3;
             cycle += 1 + random() % (kind == 0 ? 60 : kind == 1 ? 1500 : 12000);
             chosen.events.push_back(cycle);
         }
-    chosen.events.push_back(start_cycle + (chosen.host_calls ? longest_run / 4 : longest_run));
+    chosen.events.push_back(start_cycle + longest);
     return chosen;
 }
 

@@ -87,41 +87,38 @@ register char* host_stack __asm__("sp");
 #define host_stack ((char*)__builtin_frame_address(0))
 #endif
 
-// Whether a compiled function may call another one as a host function, `spent` cycles after the last ones
-// that the clock knows. The dispatcher has to look otherwise, or the stack has grown so far that everybody
-// returns.
-INLINED int may_call(u32 spent) {
+// Whether a compiled function may call another one as a host function. The dispatcher has to look otherwise,
+// or the stack has grown so far that everybody returns.
+INLINED int may_call(u64 time) {
     if (UNLIKELY(host_stack < call_stack_end)) call_limit = 0;
-    return LIKELY(cycle_counter + spent < call_limit);
+    return LIKELY(time < call_limit);
 }
 
 // The same for one that the caller knows. Where code was loaded, another one may stand by now.
-INLINED int may_call_known(u32 spent, GeneratedFunction* function, u32 target) {
-    return may_call(spent) && LIKELY(direct_functions[(target - 0x80000000) / 4] == function);
+INLINED int may_call_known(u64 time, GeneratedFunction* function, u32 target) {
+    return may_call(time) && LIKELY(direct_functions[(target - 0x80000000) / 4] == function);
 }
 
 INLINED int same_stack(const CpuContext* ctx) { return LIKELY((ctx->gpr[29] ^ last_function_sp) <= 0xFFFF); }
 
-// Polls and the trace are those of a call through the dispatcher.
-INLINED void pass_call(const CpuContext* ctx, u32 spent, u32 pc, u32 ra) {
-    const u64 now = cycle_counter + spent;
+// What the dispatcher notes of each function.
+INLINED void trace_entry(const CpuContext* ctx, u64 now, u32 pc, u32 ra) {
     EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
-    trace->cycle = cycle_counter = now;
+    trace->cycle = now;
     trace->pc = pc;
     trace->ra = ra;
     trace->sp = ctx->gpr[29];
-    fast_m += 2;
 }
 
 // A function's end when no load is under way; counts the poll of whoever goes on there as well.
-INLINED u32 leave_quietly(CpuContext* ctx, u32 spent, u32 target) {
-    const u64 now = cycle_counter + spent;
-    if (UNLIKELY(now >= call_limit)) {
+INLINED u32 leave_quietly(CpuContext* ctx, u64 now, u32 polls, u32 spent, u32 target) {
+    if (UNLIKELY(now + spent >= call_limit)) {
+        TELL_TIME(0);
         leave_after(ctx, spent, target);
         return 0;
     }
-    cycle_counter = now;
-    fast_m += 2;
+    cycle_counter = now + spent;
+    fast_m += polls + 2;
     return target;
 }
 
@@ -135,7 +132,7 @@ INLINED void note_answer(CpuContext* ctx, u32 next) {
 INLINED void run_code(CpuContext* ctx, GeneratedCode* code) {
     const u32 start = ctx->resume_pc;
     ctx->resume_pc = 0;
-    note_answer(ctx, code(ctx, start));
+    note_answer(ctx, code(ctx, start, 0, 0));
 }
 
 // The function that was called has led to others, or something has happened meanwhile.
@@ -144,10 +141,10 @@ FORM_ROUTINE int lead_back(CpuContext* ctx, u32 answer, u32 next) {
     while (ctx->resume_pc != next) {
         const u32 pc = ctx->resume_pc, word = (pc - 0x80000000) / 4;
         const GameEntryRecord* const entry =
-            may_call(0) && word < DIRECT_WORDS && pc % 4 == 0 ? direct_entries[word] : 0;
+            may_call(cycle_counter) && word < DIRECT_WORDS && pc % 4 == 0 ? direct_entries[word] : 0;
         if (!entry || !same_stack(ctx)) return 0;
-        pass_call(ctx, 0, pc, ctx->gpr[31]);
-        fast_m--; // who left has counted his own
+        trace_entry(ctx, cycle_counter, pc, ctx->gpr[31]);
+        fast_m++;
         ctx->resume_pc = entry->resume_pc;
         entry->function(ctx);
     }
@@ -169,12 +166,14 @@ INLINED int comes_back(CpuContext* ctx, u32 answer, u32 next) {
 FORM_ROUTINE int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next) {
     const u32 word = (target - 0x80000000) / 4;
     const GameEntryRecord* const entry =
-        may_call(spent) && word < DIRECT_WORDS && target % 4 == 0 ? direct_entries[word] : 0;
+        may_call(cycle_counter + spent) && word < DIRECT_WORDS && target % 4 == 0 ? direct_entries[word] : 0;
     if (UNLIKELY(!entry || !same_stack(ctx))) {
         leave_after(ctx, spent, target);
         return 0;
     }
-    pass_call(ctx, spent, target, ctx->gpr[31]);
+    cycle_counter += spent;
+    fast_m += 2;
+    trace_entry(ctx, cycle_counter, target, ctx->gpr[31]);
     ctx->resume_pc = entry->resume_pc;
     entry->function(ctx);
     return comes_back(ctx, 0, next);

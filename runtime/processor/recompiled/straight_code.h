@@ -26,10 +26,25 @@
 // stack; a checked row of stores, and where a single one goes; whether a shadow was cut short, whether its
 // register was forgotten with that, and what was taken off the clock when the stretch began.
 #define STRAIGHT_CODE                                                                                        \
+    u64 now __attribute__((unused)) = 0;                                                                     \
+    u32 polls __attribute__((unused)) = 0;                                                                   \
+    STRAIGHT_PLACES
+#define STRAIGHT_PLACES                                                                                      \
     const u8 *from __attribute__((unused)) = 0, *frame __attribute__((unused)) = 0;                          \
     u8 *row __attribute__((unused)) = 0, *to __attribute__((unused)) = 0;                                    \
     int far __attribute__((unused)) = 0, cut __attribute__((unused)) = 0;                                    \
     int gone __attribute__((unused)) = 0, begun __attribute__((unused)) = 0;
+
+// The clock and the count of polls stand in variables meanwhile. All other code has to be told, and may have
+// changed them.
+#define TELL_TIME(spent) (cycle_counter = now + (u64)(i64)(spent), fast_m += polls)
+#define HEAR_TIME() (now = cycle_counter, polls = 0)
+#define TOLD(...)                                                                                            \
+    do {                                                                                                     \
+        TELL_TIME(0);                                                                                        \
+        __VA_ARGS__;                                                                                         \
+        HEAR_TIME();                                                                                         \
+    } while (0)
 
 INLINED int loads_idle(const CpuContext* ctx) {
     return ctx->pending_load_reg == NO_LOAD_REG && ctx->load_countdown[ctx->load_overlap_reg] == 0;
@@ -39,7 +54,7 @@ INLINED int shadow_left(const CpuContext* ctx) { return ctx->load_countdown[ctx-
 
 INLINED int in_icache(u32 pc) { return icache_tags[(pc & 0xFFC) / 4] == pc; }
 
-// Inside a stretch all time is committed: what it spends goes straight to the clock.
+// Inside a stretch all time is committed.
 INLINED int straight_start(const CpuContext* ctx, u32 pc) {
     return plain_timing && pending_cycles == 0 && loads_idle(ctx) && in_icache(pc);
 }
@@ -210,24 +225,19 @@ INLINED int scratchpad_store(u32 address, u32 low_bits) {
 }
 
 // Rows over the end of a block, and in the scratchpad.
-FORM_ROUTINE u8* odd_row(u32 first, u32 last, u32 low_bits, u32 count) {
+FORM_ROUTINE u8* odd_row(u32 first, u32 last, u32 low_bits) {
     const int one_page = !((first ^ last) >> 12), neighbours = last - first <= 1u << GUARD_SHIFT;
     u8* to = 0;
     if (scratchpad_store(first, low_bits) && scratchpad_store(last, 0))
         to = scratchpad + (first & (SCRATCHPAD_BYTES - 1));
     else if (plain_stores && one_page && neighbours && unguarded(first, low_bits) && unguarded(last, 0))
         to = guest_ram + (first & guest_ram_mask);
-    if (to) guest_store_count += count;
     return to;
 }
 
-// Where the first of `count` aligned stores goes, and counts them all; null = each has to be looked at.
-INLINED u8* store_row(u32 first, u32 last, u32 low_bits, u32 count) {
-    const u32 physical = first & guest_ram_mask;
-    if (!plain_stores || !unguarded(first, low_bits) || (first ^ last) >> GUARD_SHIFT)
-        return odd_row(first, last, low_bits, count);
-    guest_store_count += count;
-    return guest_ram + physical;
+// Whether several aligned stores all go to one block. All others are looked at one by one.
+INLINED int plain_row(u32 first, u32 last, u32 low_bits) {
+    return LIKELY(plain_stores && unguarded(first, low_bits) && !((first ^ last) >> GUARD_SHIFT));
 }
 
 // Where a row on the stack lies, which begins at a whole word. What lies outside the known part of the stack
@@ -239,7 +249,8 @@ INLINED int beside_stack(u32 first) {
 INLINED u8* stack_row(u32 first) { return quiet_stack_place + (first - quiet_stack); }
 FORM_ROUTINE u8* stores_beside_stack(u32 first, u32 last, u32 low_bits) {
     find_quiet_stack(first);
-    return store_row(first, last, low_bits, 0);
+    return plain_row(first, last, low_bits) ? guest_ram + (first & guest_ram_mask)
+                                            : odd_row(first, last, low_bits);
 }
 FORM_ROUTINE const u8* loads_beside_stack(u32 first, u32 last) {
     find_quiet_stack(first);
@@ -273,44 +284,38 @@ FORM_ROUTINE void store_through_bus(CpuContext* ctx, i32 spent, u32 pc, u32 addr
     cycle_counter -= spent;
 }
 
-INLINED void straight_store(CpuContext* ctx, i32 spent, u32 pc, u32 address, u32 value, u32 bytes) {
-    if (!plain_store(address, bytes - 1)) {
-        store_through_bus(ctx, spent, pc, address, value, bytes);
-        return;
-    }
+INLINED void plain_put(u32 address, u32 value, u32 bytes) {
     guest_store_count++;
     put(guest_ram + (address & guest_ram_mask), value, bytes);
 }
+#define straight_store(ctx, spent, pc, address, value, bytes)                                                \
+    if (plain_store(address, bytes - 1))                                                                     \
+        plain_put(address, value, bytes);                                                                    \
+    else                                                                                                     \
+        TOLD(store_through_bus(ctx, spent, pc, address, value, bytes))
 
-INLINED u64 time_after(i32 spent) { return cycle_counter + (u64)(i64)spent; }
-
-INLINED int hilo_busy_after(const CpuContext* ctx, i32 spent) {
-    return UNLIKELY(time_after(spent) < ctx->hilo_ready_cycle);
-}
+INLINED int hilo_busy_at(const CpuContext* ctx, u64 time) { return UNLIKELY(time < ctx->hilo_ready_cycle); }
 // Cycles that reading HI or LO has to wait.
-INLINED u32 hilo_wait(CpuContext* ctx, i32 spent) {
-    if (!hilo_busy_after(ctx, spent)) return 0;
-    const u32 wait = (u32)(ctx->hilo_ready_cycle - time_after(spent));
+INLINED u32 hilo_wait(CpuContext* ctx, u64 time) {
+    if (!hilo_busy_at(ctx, time)) return 0;
+    const u32 wait = (u32)(ctx->hilo_ready_cycle - time);
     if (wait > 1) return wait;
     ctx->hilo_ready_cycle--; // the instruction's own cycle covers it
     return 0;
 }
 
-INLINED void hilo_busy_until(CpuContext* ctx, i32 spent, u32 latency) {
-    ctx->hilo_ready_cycle = time_after(spent) + latency;
+INLINED void hilo_busy_from(CpuContext* ctx, u64 time, u32 latency) {
+    ctx->hilo_ready_cycle = time + latency;
 }
 
-INLINED int gte_busy_after(const CpuContext* ctx, i32 spent) {
-    return UNLIKELY(time_after(spent) < ctx->gte_free_cycle);
-}
-INLINED void wait_for_gte(const CpuContext* ctx, i32 spent) {
-    if (gte_busy_after(ctx, spent)) cycle_counter += ctx->gte_free_cycle - time_after(spent);
+INLINED int gte_busy_at(const CpuContext* ctx, u64 time) { return UNLIKELY(time < ctx->gte_free_cycle); }
+INLINED u64 gte_wait(const CpuContext* ctx, u64 time) {
+    return gte_busy_at(ctx, time) ? ctx->gte_free_cycle - time : 0;
 }
 
 // The wait for a value casts a shadow on instructions behind it, at most on `covered` of them, unless the
 // register loaded before (`shader`) has a bit that its own doesn't have.
-INLINED void wait_for_gte_value(const CpuContext* ctx, i32 spent, u32 covered, u32 reg, u32 shader) {
-    if (!gte_busy_after(ctx, spent)) return;
-    const u32 wait = (u32)(ctx->gte_free_cycle - time_after(spent));
-    cycle_counter += wait - ((shader | reg) != reg ? 0 : wait < covered ? wait : covered);
+INLINED u32 gte_value_wait(const CpuContext* ctx, u64 time, u32 covered, u32 reg, u32 shader) {
+    const u32 wait = (u32)gte_wait(ctx, time);
+    return wait - ((shader | reg) != reg ? 0 : wait < covered ? wait : covered);
 }
