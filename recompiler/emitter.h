@@ -40,6 +40,7 @@ class Emitter {
 
     std::string function_name(u32 entry) const; // func_ and the address of the entry in the image
     std::string code_name(u32 entry) const;     // of what it runs, where functions call each other
+    bool calls_host_functions() const { return options.host_calls; }
     void set_name(std::string name) { fixed_name = std::move(name); } // for code compiled a second time
 
   private:

@@ -29,7 +29,7 @@ void Tables::add(const Function& function, const Emitter& emitter, SourceFiles& 
     ranges.push_back({function.entry, function.end});
     const std::string name = emitter.function_name(function.entry);
     files.declare(name);
-    files.declare(emitter.code_name(function.entry), "GeneratedCode");
+    if (emitter.calls_host_functions()) files.declare_code(emitter.code_name(function.entry));
     for (const u32 label : function.labels) entries[label] = {label, range, name};
     entries[function.entry] = {0, range, name};
     if (emitter.has_function_hook(function.entry))

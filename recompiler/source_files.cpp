@@ -17,9 +17,16 @@ SourceFiles::SourceFiles(std::filesystem::path folder, std::string stem, Binding
 void SourceFiles::add_function(std::string text) { functions.push_back(std::move(text)); }
 
 // Several linked modules may hold the same guest address.
-void SourceFiles::declare(const std::string& function, const char* type) {
-    const std::string symbol = linked ? fmt::format(" __asm__(\"{}.{}\")", stem, function) : "";
-    declarations += fmt::format("{} {}{};\n", type, function, symbol);
+std::string SourceFiles::symbol(const std::string& function) const {
+    return linked ? fmt::format(" __asm__(\"{}.{}\")", stem, function) : "";
+}
+
+void SourceFiles::declare(const std::string& function) {
+    declarations += fmt::format("void {}(CpuContext* ctx){};\n", function, symbol(function));
+}
+
+void SourceFiles::declare_code(const std::string& function) {
+    declarations += fmt::format("GeneratedCode {}{};\n", function, symbol(function));
 }
 
 void SourceFiles::write(const std::string& tables) {

@@ -25,7 +25,8 @@ class SourceFiles {
   public:
     SourceFiles(std::filesystem::path folder, std::string stem, Binding binding, u32 parts);
     void add_function(std::string text);
-    void declare(const std::string& function, const char* type = "GeneratedFunction");
+    void declare(const std::string& function);
+    void declare_code(const std::string& function); // of functions that call each other
     // STEM.h with the declarations, STEM.c with the tables, STEM_0.c and so on with the functions.
     void write(const std::string& tables);
 
@@ -33,6 +34,7 @@ class SourceFiles {
     std::filesystem::path folder;
     std::string stem;
     std::string heading, declarations;
+    std::string symbol(const std::string& function) const;
     u32 parts;
     bool linked;
     std::vector<std::string> functions;
