@@ -23,13 +23,15 @@ void Emitter::line(const std::string& text) { out += "    " + text + "\n"; }
 std::string Emitter::function(const Function& function) {
     current = &function;
     const std::string name = function_name(function.entry), inner = code_name(function.entry);
-    out = options.host_calls ? fmt::format("u32 {}(CpuContext* ctx, u32 start, u64 now, u32 polls) {{\n", inner)
-                             : fmt::format("void {}(CpuContext* ctx) {{\n", name);
+    out = options.host_calls
+              ? fmt::format("u32 {}(CpuContext* ctx, u32 start, u64 now, u32 polls) {{\n", inner)
+              : fmt::format("void {}(CpuContext* ctx) {{\n", name);
     if (options.straight_code) line(options.host_calls ? "STRAIGHT_PLACES" : "STRAIGHT_CODE");
     const std::string key = fmt::format("0x{:08X}", code.key(function.entry));
     if (options.host_calls && begins_straight(function.entry))
-        line(fmt::format("if (LIKELY(start == STRAIGHT_START)) {{ current_function_pc = {}; goto F_{:08X}; }}",
-                         key, function.entry));
+        line(
+            fmt::format("if (LIKELY(start == STRAIGHT_START)) {{ current_function_pc = {}; goto F_{:08X}; }}",
+                        key, function.entry));
     if (game()) {
         resume_switch();
         line(fmt::format("current_function_pc = {};", key));

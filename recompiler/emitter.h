@@ -99,7 +99,7 @@ class Emitter {
         u32 instructions = 0; // that a shadow from before may cover
         bool load_first = false, stores = false;
         bool leaves = false; // the function, still in that shadow
-        std::string text; // for start_in_shadow
+        std::string text;    // for start_in_shadow
         bool looks_at_clock() const { return load_first || stores; }
     };
     struct ShadowedEdge {
@@ -128,7 +128,8 @@ class Emitter {
     std::string load_state(const Straight& at) const;
     std::string general_exit(const Straight& at, u32 pc);
     void go_on_generally(const Straight& at, u32 pc, const std::string& condition);
-    void look(const Straight& at, u32 pc, const std::string& rare, const std::string& what, const char* found);
+    void look(const Straight& at, u32 pc, const std::string& rare, const std::string& what,
+              const char* found);
     ShadowedEdge edge_in_shadow(LoadShadow loads, u32 target) const;
     static std::string undisturbed(const ShadowedEdge& edge);
     void end_loads(const Straight& at);

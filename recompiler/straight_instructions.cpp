@@ -68,8 +68,7 @@ void Emitter::straight_instruction(Straight& at, const Instruction& i, u32 pc) {
     case Op::divu: return begin("divide_unsigned");
     case Op::mfhi:
     case Op::mflo:
-        if (!at.loads.countdown)
-            line(fmt::format("{} += hilo_wait(ctx, {});", hot ? "t" : "now", now));
+        if (!at.loads.countdown) line(fmt::format("{} += hilo_wait(ctx, {});", hot ? "t" : "now", now));
         return line(fmt::format("{}ctx->{};", i.rd() ? reg(i.rd()) + " = " : "(void)",
                                 i.op == Op::mfhi ? "hi" : "lo") +
                     note);
@@ -82,7 +81,8 @@ void Emitter::with_clock(Straight& at, const Instruction& i, u32 pc) {
     line(fmt::format("TELL_TIME({});", spent(at, pc + 4)));
     line(operation(i, pc, false) + " // " + disassemble(pc, i.word));
     line("HEAR_TIME();");
-    if (const u32 charged_before = shaded(at, pc + 4)) line(fmt::format("if (cut) now += {};", charged_before));
+    if (const u32 charged_before = shaded(at, pc + 4))
+        line(fmt::format("if (cut) now += {};", charged_before));
     at.spent = 0;
 }
 
@@ -104,8 +104,8 @@ void Emitter::straight_coprocessor(Straight& at, const Instruction& i, u32 pc) {
             fmt::format("now += gte_wait(ctx, {}); psx_gte_write_control(ctx, {}, {});", now, i.rd(), value) +
             note);
     case Op::lwc2:
-        line(fmt::format("now += gte_wait(ctx, now + {}); psx_gte_write_data(ctx, {}, word_at(from));", at.spent,
-                         i.rt()) +
+        line(fmt::format("now += gte_wait(ctx, now + {}); psx_gte_write_data(ctx, {}, word_at(from));",
+                         at.spent, i.rt()) +
              note);
         line(fmt::format("if (UNLIKELY(far)) now -= {};", sooner(before, i, pc)));
         at.spent += at.loads.gte_load(before.loads.pending == LoadShadow::none);

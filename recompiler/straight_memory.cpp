@@ -1,7 +1,7 @@
 // Loads and stores of straight code. Where each goes shows when it runs; those that go to neighbouring places
 // are looked at together.
-#include "emitter.h"
 #include "bus/quiet_stack.h"
+#include "emitter.h"
 #include "emitter_text.h"
 
 #include <algorithm>
@@ -109,7 +109,9 @@ void Emitter::reach_memory(const Straight& exit, u32 exit_pc, const Straight& at
                         fmt::format("far && ({}!(from = scratchpad_place({})))", misaligned, place));
     else
         look(exit, exit_pc, "far",
-             fmt::format("{}scratchpad_at({}, {})", low_bits ? fmt::format("{} & {} ? 0 : ", place, low_bits) : "", place, sooner(at, i, pc)),
+             fmt::format("{}scratchpad_at({}, {})",
+                         low_bits ? fmt::format("{} & {} ? 0 : ", place, low_bits) : "", place,
+                         sooner(at, i, pc)),
              "from");
     if (hot) line(fmt::format("if (UNLIKELY(far)) t -= {};", sooner(at, i, pc)));
 }

@@ -12,7 +12,8 @@ HOT_STATE u8* quiet_stack_place = nullptr;
 void find_quiet_stack(u32 address) {
     constexpr u32 blocks_around = 16, block_bytes = 1 << GUARD_SHIFT;
     const u32 physical = address & guest_ram_mask, own = physical >> GUARD_SHIFT;
-    const bool at_its_end = quiet_stack_words && address - quiet_stack < 4 * quiet_stack_words + STACK_ROW_BYTES;
+    const bool at_its_end =
+        quiet_stack_words && address - quiet_stack < 4 * quiet_stack_words + STACK_ROW_BYTES;
     if (at_its_end || !plain_stores || address & 0x5F800000 || guarded_blocks[own]) return;
     u32 first = own, end = own + 1;
     while (first && own - first < blocks_around && !guarded_blocks[first - 1]) first--;
