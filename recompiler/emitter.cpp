@@ -24,7 +24,7 @@ std::string Emitter::function(const Function& function) {
     current = &function;
     const std::string name = function_name(function.entry), inner = code_name(function.entry);
     out = options.host_calls
-              ? fmt::format("u32 {}(CpuContext* ctx, u32 start, u64 now, u32 polls) {{\n", inner)
+              ? fmt::format("u32 {}(CpuContext* ctx, u32 start, u64 now, u32 polls, u64 traced) {{\n", inner)
               : fmt::format("void {}(CpuContext* ctx) {{\n", name);
     if (options.straight_code) line(options.host_calls ? "STRAIGHT_PLACES" : "STRAIGHT_CODE");
     const std::string key = fmt::format("0x{:08X}", code.key(function.entry));
@@ -86,7 +86,7 @@ void Emitter::body() {
 
 void Emitter::resume_switch() {
     if (current->labels.empty() && !overlay()) {
-        line(options.host_calls ? "(void)start, (void)now, (void)polls;" : "ctx->resume_pc = 0;");
+        line(options.host_calls ? "(void)start, (void)now, (void)polls, (void)traced;" : "ctx->resume_pc = 0;");
         return;
     }
     line(options.host_calls ? "if (start) switch (start) {" : "switch (take_resume_pc(ctx)) {");

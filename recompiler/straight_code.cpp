@@ -393,8 +393,8 @@ void Emitter::call_in_shadow(const Straight& at, u32 target) {
                          hex(target)));
         end_loads(at);
         line(fmt::format("now += {};", in_other_shadow(at, edge)));
-        line(fmt::format("trace_entry(ctx, now, {}, {});", hex(target), reg(REG_RA)));
-        line(fmt::format("return {}(ctx, STRAIGHT_START, now, polls + 2);", code_name(target)));
+        line(fmt::format("trace_entry(ctx, now, traced, {}, {});", hex(target), reg(REG_RA)));
+        line(fmt::format("return {}(ctx, STRAIGHT_START, now, polls + 2, traced + 1);", code_name(target)));
         line("}");
     }
     straight_leave(at, hex(target));
@@ -414,9 +414,9 @@ void Emitter::call_known(const Straight& at, const Function& callee, u32 next, b
                      shadowed ? undisturbed(edge) : "", at.spent, function_name(target), hex(target)));
     edge.known ? end_loads(at) : line(load_state(at));
     line(fmt::format("now += {}; polls += 2;", in_other_shadow(at, edge)));
-    line(fmt::format("trace_entry(ctx, now, {}, {});", hex(target), link_stands ? hex(next) : reg(REG_RA)));
+    line(fmt::format("trace_entry(ctx, now, traced, {}, {});", hex(target), link_stands ? hex(next) : reg(REG_RA)));
     if (!edge.known) line("TELL_TIME(0);");
-    line(fmt::format("const u32 answer = {}(ctx, {}, now, polls);", code_name(target),
+    line(fmt::format("const u32 answer = {}(ctx, {}, now, polls, traced + 1);", code_name(target),
                      edge.known ? "STRAIGHT_START" : "0"));
     if (begins_straight(next)) {
         line(fmt::format("if (LIKELY(answer == {})) {{", hex(next)));

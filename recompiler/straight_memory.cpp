@@ -18,6 +18,9 @@ std::string plus(const char* pointer, i32 offset) {
     return offset ? fmt::format("{} + {}", pointer, offset) : pointer;
 }
 
+// Offsets from the stack pointer, of the first and the last access.
+bool fits_stack_row(i32 low, i32 high) { return low >= 0 && high <= STACK_ROW_BYTES - 8; }
+
 } // namespace
 
 // Functions load what they have put on the stack. Whether the first and the last place are plain memory tells
@@ -40,15 +43,16 @@ void Emitter::begin_frame(Straight& at, u32 pc) {
         if (i.registers_written() >> REG_SP & 1) break;
     }
     if (count < 2 && hot) return;
-    low &= ~3;
+    const bool in_row = !hot && fits_stack_row(low, high);
+    if (in_row) low = 0;
     const std::string first_place = fmt::format("{} + {}", reg(REG_SP), hex((u32)low)),
                       last_place = fmt::format("{} + {}", reg(REG_SP), hex((u32)high));
-    if (hot || high - low > STACK_ROW_BYTES - 8) {
-        go_on_generally(at, pc, fmt::format("!(frame = ram_row({}, {}))", first_place, last_place));
+    if (in_row) {
+        line(fmt::format("frame = stack_row({});", reg(REG_SP)));
+        look(at, pc, fmt::format("beside_stack({})", reg(REG_SP)),
+             fmt::format("loads_beside_stack({}, {})", reg(REG_SP), last_place), "frame");
     } else {
-        line(fmt::format("frame = stack_row({});", first_place));
-        look(at, pc, fmt::format("beside_stack({})", first_place),
-             fmt::format("loads_beside_stack({}, {})", first_place, last_place), "frame");
+        go_on_generally(at, pc, fmt::format("!(frame = ram_row({}, {}))", first_place, last_place));
     }
     at.frame_low = low;
     at.frame_end = end;
@@ -75,15 +79,15 @@ void Emitter::begin_store_row(Straight& at, u32 pc) {
         count++;
         end = next + 4;
     }
-    const bool on_stack = first.rs() == REG_SP && high - (low & ~3) <= STACK_ROW_BYTES - 8;
+    const bool on_stack = first.rs() == REG_SP && fits_stack_row(low, high);
     if (count < 2 && !on_stack) return;
-    if (on_stack) low &= ~3;
+    if (on_stack) low = 0;
     const std::string first_place = fmt::format("{} + {}", reg(first.rs()), hex((u32)low)),
                       last_place = fmt::format("{} + {}", reg(first.rs()), hex((u32)high));
     if (on_stack) {
-        line(fmt::format("row = stack_row({});", first_place));
-        look(at, pc, fmt::format("beside_stack({})", first_place),
-             fmt::format("stores_beside_stack({}, {}, {})", first_place, last_place, widest - 1), "row");
+        line(fmt::format("row = stack_row({});", reg(REG_SP)));
+        look(at, pc, fmt::format("beside_stack({})", reg(REG_SP)),
+             fmt::format("stores_beside_stack({}, {}, {})", reg(REG_SP), last_place, widest - 1), "row");
     } else {
         const std::string places = fmt::format("({}, {}, {})", first_place, last_place, widest - 1);
         line(fmt::format("row = guest_ram + (({}) & guest_ram_mask);", first_place));

@@ -34,11 +34,11 @@ void pass_known_rounds(CpuContext* ctx, u32 loop, u32 counter, u32 until);
 typedef void GeneratedFunction(CpuContext* ctx);
 
 // What the functions of a game are to each other. They start at a label, at the top (0), or there where it is
-// known that nothing unusual is going on; then the caller hands over the clock, and polls that aren't counted
-// yet. The answer is the guest's next pc; 0: resume_pc holds it, since something may have happened, or a load
+// known that nothing unusual is going on; then the caller hands over the clock, polls that aren't counted
+// yet, and how many entries have been traced. The answer is the guest's next pc; 0: resume_pc holds it, since something may have happened, or a load
 // is still under way.
 enum { STRAIGHT_START = 1 };
-typedef u32 GeneratedCode(CpuContext* ctx, u32 start, u64 now, u32 polls);
+typedef u32 GeneratedCode(CpuContext* ctx, u32 start, u64 now, u32 polls, u64 traced);
 
 // What the dispatch loop of a BIOS module finds by key, in ascending order.
 typedef struct DispatchEntry {

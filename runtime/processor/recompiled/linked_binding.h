@@ -102,8 +102,9 @@ INLINED int may_call_known(u64 time, GeneratedFunction* function, u32 target) {
 INLINED int same_stack(const CpuContext* ctx) { return LIKELY((ctx->gpr[29] ^ last_function_sp) <= 0xFFFF); }
 
 // What the dispatcher notes of each function.
-INLINED void trace_entry(const CpuContext* ctx, u64 now, u32 pc, u32 ra) {
-    EntryTraceRecord* const trace = &entry_trace.records[entry_trace.sequence++ % ENTRIES_TRACED];
+INLINED void trace_entry(const CpuContext* ctx, u64 now, u64 traced, u32 pc, u32 ra) {
+    EntryTraceRecord* const trace = &entry_trace.records[traced % ENTRIES_TRACED];
+    entry_trace.sequence = traced + 1;
     trace->cycle = now;
     trace->pc = pc;
     trace->ra = ra;
@@ -132,7 +133,7 @@ INLINED void note_answer(CpuContext* ctx, u32 next) {
 INLINED void run_code(CpuContext* ctx, GeneratedCode* code) {
     const u32 start = ctx->resume_pc;
     ctx->resume_pc = 0;
-    note_answer(ctx, code(ctx, start, 0, 0));
+    note_answer(ctx, code(ctx, start, 0, 0, 0));
 }
 
 // The function that was called has led to others, or something has happened meanwhile.
@@ -143,7 +144,7 @@ FORM_ROUTINE int lead_back(CpuContext* ctx, u32 answer, u32 next) {
         const GameEntryRecord* const entry =
             may_call(cycle_counter) && word < DIRECT_WORDS && pc % 4 == 0 ? direct_entries[word] : 0;
         if (!entry || !same_stack(ctx)) return 0;
-        trace_entry(ctx, cycle_counter, pc, ctx->gpr[31]);
+        trace_entry(ctx, cycle_counter, entry_trace.sequence, pc, ctx->gpr[31]);
         fast_m++;
         ctx->resume_pc = entry->resume_pc;
         entry->function(ctx);
@@ -173,7 +174,7 @@ FORM_ROUTINE int call_compiled(CpuContext* ctx, u32 spent, u32 target, u32 next)
     }
     cycle_counter += spent;
     fast_m += 2;
-    trace_entry(ctx, cycle_counter, target, ctx->gpr[31]);
+    trace_entry(ctx, cycle_counter, entry_trace.sequence, target, ctx->gpr[31]);
     ctx->resume_pc = entry->resume_pc;
     entry->function(ctx);
     return comes_back(ctx, 0, next);

@@ -28,8 +28,10 @@
 #define STRAIGHT_CODE                                                                                        \
     u64 now __attribute__((unused)) = 0;                                                                     \
     u32 polls __attribute__((unused)) = 0;                                                                   \
+    u64 traced __attribute__((unused)) = 0;                                                                  \
     STRAIGHT_PLACES
 #define STRAIGHT_PLACES                                                                                      \
+    (void)traced;                                                                                            \
     const u8 *from __attribute__((unused)) = 0, *frame __attribute__((unused)) = 0;                          \
     u8 *row __attribute__((unused)) = 0, *to __attribute__((unused)) = 0;                                    \
     int far __attribute__((unused)) = 0, cut __attribute__((unused)) = 0;                                    \
@@ -38,7 +40,7 @@
 // The clock and the count of polls stand in variables meanwhile. All other code has to be told, and may have
 // changed them.
 #define TELL_TIME(spent) (cycle_counter = now + (u64)(i64)(spent), fast_m += polls)
-#define HEAR_TIME() (now = cycle_counter, polls = 0)
+#define HEAR_TIME() (now = cycle_counter, polls = 0, traced = entry_trace.sequence)
 #define TOLD(...)                                                                                            \
     do {                                                                                                     \
         TELL_TIME(0);                                                                                        \
@@ -246,7 +248,10 @@ INLINED int beside_stack(u32 first) {
     const u32 distance = first - quiet_stack;
     return UNLIKELY((distance >> 2 | distance << 30) >= quiet_stack_words);
 }
-INLINED u8* stack_row(u32 first) { return quiet_stack_place + (first - quiet_stack); }
+INLINED u8* stack_row(u32 first) {
+    const u32 distance = first - quiet_stack;
+    return quiet_stack_place + 4 * (u64)(distance >> 2 | distance << 30); // the same number as above
+}
 FORM_ROUTINE u8* stores_beside_stack(u32 first, u32 last, u32 low_bits) {
     find_quiet_stack(first);
     return plain_row(first, last, low_bits) ? guest_ram + (first & guest_ram_mask)
