@@ -86,7 +86,8 @@ void Emitter::body() {
 
 void Emitter::resume_switch() {
     if (current->labels.empty() && !overlay()) {
-        line(options.host_calls ? "(void)start, (void)now, (void)polls, (void)traced;" : "ctx->resume_pc = 0;");
+        line(options.host_calls ? "(void)start, (void)now, (void)polls, (void)traced;"
+                                : "ctx->resume_pc = 0;");
         return;
     }
     line(options.host_calls ? "if (start) switch (start) {" : "switch (take_resume_pc(ctx)) {");

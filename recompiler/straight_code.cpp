@@ -414,7 +414,8 @@ void Emitter::call_known(const Straight& at, const Function& callee, u32 next, b
                      shadowed ? undisturbed(edge) : "", at.spent, function_name(target), hex(target)));
     edge.known ? end_loads(at) : line(load_state(at));
     line(fmt::format("now += {}; polls += 2;", in_other_shadow(at, edge)));
-    line(fmt::format("trace_entry(ctx, now, traced, {}, {});", hex(target), link_stands ? hex(next) : reg(REG_RA)));
+    line(fmt::format("trace_entry(ctx, now, traced, {}, {});", hex(target),
+                     link_stands ? hex(next) : reg(REG_RA)));
     if (!edge.known) line("TELL_TIME(0);");
     line(fmt::format("const u32 answer = {}(ctx, {}, now, polls, traced + 1);", code_name(target),
                      edge.known ? "STRAIGHT_START" : "0"));

@@ -35,8 +35,8 @@ typedef void GeneratedFunction(CpuContext* ctx);
 
 // What the functions of a game are to each other. They start at a label, at the top (0), or there where it is
 // known that nothing unusual is going on; then the caller hands over the clock, polls that aren't counted
-// yet, and how many entries have been traced. The answer is the guest's next pc; 0: resume_pc holds it, since something may have happened, or a load
-// is still under way.
+// yet, and how many entries have been traced. The answer is the guest's next pc; 0: resume_pc holds it, since
+// something may have happened, or a load is still under way.
 enum { STRAIGHT_START = 1 };
 typedef u32 GeneratedCode(CpuContext* ctx, u32 start, u64 now, u32 polls, u64 traced);
 
