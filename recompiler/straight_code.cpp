@@ -115,6 +115,7 @@ void Emitter::straight_stretch(u32 start) {
     if (first.stores) at.covered = first.instructions;
     Straight in_shadow = at;
     straight_line(at, start);
+    out += fmt::format("C_{:08X}: MAYBE_UNUSED;\n", start);
     hot_loop(start);
     straight_body(at);
     if (!left_over) return;
@@ -356,7 +357,9 @@ void Emitter::straight_edge(const Straight& at, u32 target, u32 from) {
         if (target <= from) pass_rounds(at, target, from); // while the clock shows the time of the poll
         settle_shadow(edge);
         if (beginning(target).looks_at_clock()) line(fmt::format("begun = {};", edge.behind_load ? 2 : 0));
-        line(fmt::format("goto F_{:08X};", target));
+        // What follows the delay slot in its line has been fetched with it.
+        const bool cached = target > from + 4 && (target ^ (from + 4)) < cache_line;
+        line(fmt::format("goto {}_{:08X};", cached ? 'C' : 'F', target));
         line("}");
     }
     line(load_state(at));
