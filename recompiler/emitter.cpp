@@ -30,7 +30,7 @@ std::string Emitter::function(const Function& function) {
     const std::string key = fmt::format("0x{:08X}", code.key(function.entry));
     if (options.host_calls && begins_straight(function.entry))
         line(
-            fmt::format("if (LIKELY(start == STRAIGHT_START)) {{ current_function_pc = {}; goto F_{:08X}; }}",
+            fmt::format("if (start == STRAIGHT_START) {{ current_function_pc = {}; goto F_{:08X}; }}",
                         key, function.entry));
     if (game()) {
         resume_switch();

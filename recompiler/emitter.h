@@ -117,7 +117,7 @@ class Emitter {
     u32 shaded(const Straight& at, u32 pc) const;
     std::string spent(const Straight& at, u32 next) const;
     std::string time(const Straight& at, u32 next) const {
-        return (hot ? "now + t + " : "now + ") + spent(at, next);
+        return (hot ? "cycle_counter + t + " : "now + ") + spent(at, next);
     }
     Beginning beginning(u32 start) const;
     void straight_stretch(u32 start);

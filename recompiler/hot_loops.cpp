@@ -111,8 +111,9 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     for (const u32 pc : loop.lines) condition += fmt::format(" && in_icache(0x{:08X})", pc);
     line(fmt::format("if (LIKELY({})) {{", condition));
     line(fmt::format("const i32 room = (i32)(quiet_limit - now) - {};", longest));
+    line("TELL_TIME(0);"); // the loop needs the host's registers for itself
     line("i32 t = 0, shader = -1;");
-    line("u32 stores = 0, leave;");
+    line("u32 passed = 0, stores = 0, leave;"); // polls, and what it has stored
     for (u32 n = 1; n < 32; n++)
         if (loop.named >> n & 1) line(fmt::format("u32 r{0} MAYBE_UNUSED = R({0});", n));
     out += body;
@@ -120,7 +121,9 @@ void Emitter::write_hot_loop(const HotLoop& loop, const std::string& body) {
     for (u32 n = 1; n < 32; n++)
         if (changed >> n & 1) line(fmt::format("R({0}) = r{0};", n));
     line("if (shader >= 0) loads_over(ctx, (u32)shader);");
+    line("HEAR_TIME();");
     line("now += (u64)(i64)t;");
+    line("polls += passed;");
     line("guest_store_count += stores;");
     line("switch (leave) {");
     for (size_t n = 0; n < loop.exits.size(); n++)
@@ -147,7 +150,7 @@ bool Emitter::hot_edge(const Straight& at, u32 target) {
         return hot->lines.count(std::max(hot->start, pc & ~(cache_line - 1)));
     };
     if (!edge.known || (!at.loads.idle() && !std::ranges::all_of(edge.lines, in_loop))) return false;
-    line(fmt::format("t += {}; polls++;", at.spent));
+    line(fmt::format("t += {}; passed++;", at.spent));
     if (at.shader >= 0) line(fmt::format("shader = {};", at.shader));
     if (edge.saved) line(fmt::format("if (!cut) t -= {};", edge.saved));
     if (edge.behind_load) line("t -= 2;");
