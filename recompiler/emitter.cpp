@@ -29,9 +29,8 @@ std::string Emitter::function(const Function& function) {
     if (options.straight_code) line(options.host_calls ? "STRAIGHT_PLACES" : "STRAIGHT_CODE");
     const std::string key = fmt::format("0x{:08X}", code.key(function.entry));
     if (options.host_calls && begins_straight(function.entry))
-        line(
-            fmt::format("if (start == STRAIGHT_START) {{ current_function_pc = {}; goto F_{:08X}; }}",
-                        key, function.entry));
+        line(fmt::format("if (start == STRAIGHT_START) {{ current_function_pc = {}; goto F_{:08X}; }}", key,
+                         function.entry));
     if (game()) {
         resume_switch();
         line(fmt::format("current_function_pc = {};", key));
