@@ -68,7 +68,7 @@ source_from() {
 fetch_source() {
   local mirror
   mirror=$(apt-get indextargets --format '$(SITE)' 'Created-By: Packages' \
-    "Codename: $(. /etc/os-release && echo "$VERSION_CODENAME")" 'Component: main' | head -n 1)
+    "Codename: $(. /etc/os-release && echo "$VERSION_CODENAME")" 'Component: main' | sed -n 1p)
   source_from "$mirror" "$3" "$1=$2" && return
   [ -z "$archive" ] || ! source_from "$archive" "$3" "$1=$2" || return 0
   echo "$1 $2 is no longer to be had (DEBIAN_ARCHIVE may name an archive): building with the version that $3 has now." >&2
