@@ -20,6 +20,9 @@ PICTURES = {"/grid.png": "color=0xE08030:s=600x900", "/hero.jpeg": "testsrc2=s=1
 KEPT = {"/grid.png": "art/1/grid.png", "/hero.jpeg": "art/1/hero.jpg", "/logo.png": "art/1/logo.png",
         "/card.png": "projects/lantern_card.png", "/wide.jpg?size=full": "projects/lantern_hero.jpg",
         "/repos/somebody/lantern": "projects/lantern.json", "/repos/somebody/orchard": "projects/orchard.json"}
+# Of each page, what is looked at, and the colours of its first parts: logo and tile, or the card.
+CROPS = {"home": ["300:80:70:145", "100:100:80:550", "500:250:700:150"], "projects": ["190:80:640:180", "350:100:54:110", "100:60:1000:90"]}
+COLORS = {"home": [(0x40, 0x60, 0xC0), (0xE0, 0x80, 0x30)], "projects": [(0x30, 0xA0, 0x50)]}
 LOGIN_PAGE = b"<html>Please sign in to this network</html>"
 answers, requests = {}, []
 
@@ -64,19 +67,32 @@ def start(expected):
     assert sorted(requests) == sorted(expected), requests
 
 
-def look(view, name):
-    """The page's picture without clock and focus ring."""
+def photograph(view, name, frames):
+    """The page's picture after so many frames, without clock and focus ring."""
     picture = out / f"{name}_{view}.bmp"
-    subprocess.run([program, "--view", view, "--frames", "200", "--screenshot", picture], env=environment, check=True, timeout=600)
+    subprocess.run([program, "--view", view, "--frames", str(frames), "--screenshot", picture], env=environment, check=True, timeout=600)
     subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-i", picture, picture.with_suffix(".png")], check=True)
     picture.unlink()
-    crops = {"home": ["300:80:70:145", "100:100:80:550", "500:250:700:150"], "projects": ["190:80:640:180", "350:100:54:110"]}
     return [subprocess.run(["ffmpeg", "-loglevel", "error", "-i", picture.with_suffix(".png"), "-vf", f"crop={crop}", "-f", "rawvideo",
-                            "-pix_fmt", "rgb24", "-"], stdout=subprocess.PIPE, check=True).stdout for crop in crops[view]]
+                            "-pix_fmt", "rgb24", "-"], stdout=subprocess.PIPE, check=True).stdout for crop in CROPS[view]]
 
 
-def is_color(pixels, color):
-    return all(abs(a - b) <= 4 for a, b in zip(pixels[:3], color))
+def look(view, name, is_whole):
+    """On a busy machine some of the page's own pictures are still being read after the first frames."""
+    for frames in 200, 800, 3200:
+        if is_whole(parts := photograph(view, name, frames)):
+            return parts
+    raise AssertionError(f"{name}_{view}.png isn't what it should be")
+
+
+def has_its_pictures(view, parts):
+    """The wide one behind everything is far brighter than the bare page."""
+    return max(parts[-1][:3]) > 80 and all(abs(a - b) <= 4 for part, color in zip(parts, COLORS[view]) for a, b in zip(part, color))
+
+
+def looks_like(now, before):
+    """To the eye: the clock's digits move the letters in the font's texture, and their edges with them."""
+    return all(sum(abs(a - b) > 40 for a, b in zip(*pair)) < 200 for pair in zip(now, before))
 
 
 shutil.rmtree(out, ignore_errors=True)
@@ -93,17 +109,14 @@ with Desktop(out, 1280, 720) as desktop:
     answers["/logo.png"] = logo
     start(["/logo.png"])  # a login page is no picture
     requests.clear()
-    before = {view: look(view, "1_first") for view in ("home", "projects")}
+    before = {view: look(view, "1_first", lambda parts: has_its_pictures(view, parts)) for view in CROPS}
     assert not requests, requests
-    assert is_color(before["home"][0], (0x40, 0x60, 0xC0)), "no logo"
-    assert is_color(before["home"][1], (0xE0, 0x80, 0x30)), "no tile"
-    assert is_color(before["projects"][0], (0x30, 0xA0, 0x50)), "no card"
     yesterday = time.time() - 25 * 3600
     os.utime(cache / "projects/lantern.json", (yesterday, yesterday))
     start(["/repos/somebody/lantern"])
     os.utime(cache / "projects/lantern.json", (yesterday, yesterday))
     server.shutdown()
     server.server_close()
-    for view, picture in before.items():
-        assert look(view, "2_server_gone") == picture, f"{view} looks different without the server"
+    for view, parts in before.items():
+        look(view, "2_server_gone", lambda now: looks_like(now, parts))
 print(*sorted(path.relative_to(cache) for path in cache.rglob("*.*")), sep="\n")
