@@ -157,6 +157,10 @@ TEST_F(OpenGl, TheCopiesOfVramAreKeptTrackOf) {
     EXPECT_EQ(happened(VRAM_COPIED_FROM), (VramRect{32, 40, 47, 41}));
     EXPECT_EQ(happened(VRAM_COPIED_TO), (VramRect{100, 200, 115, 201}));
     EXPECT_TRUE(happened(VRAM_DRAWN).holds({300, 300, 303, 302}));
+    gpu_write_gp1(0x08000011); // a movie's pictures aren't sent over, but they are told of
+    gp0({0xA0000000, at(700, 7), at(2, 1), 0});
+    gpu_write_gp1(0x08000001);
+    EXPECT_EQ(happened(VRAM_WRITTEN), (VramRect{700, 7, 701, 7}));
 
     gl_readback_vram();
     EXPECT_EQ(gl_compare_vram(&differences), 1);

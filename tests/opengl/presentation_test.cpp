@@ -309,6 +309,7 @@ TEST_F(Presentation, PicturesThatTheGameDrawsBetweenItsFramesTakeThePlaceOfBlend
     gl_configure_frame_blending(1, BLEND_HOLD, 240, 0, 60);
     gl_set_flip_aware_blending(1);
     EXPECT_EQ(gl_prepare_render_passes(4), nullptr) << "no frame tells the size yet";
+    swapped = [] { clock += 0.001; }; // what it takes to show a picture
     show();
     const std::string folder = std::filesystem::path(OUT_FOLDER) / "render_passes";
     std::filesystem::remove_all(folder);
@@ -329,7 +330,7 @@ TEST_F(Presentation, PicturesThatTheGameDrawsBetweenItsFramesTakeThePlaceOfBlend
         passes->valid = true;
     };
     static std::vector<u32> seen;
-    swapped = [] { seen.push_back(window.pixel(160, 120)); };
+    swapped = [] { seen.push_back(window.pixel(160, 120)), clock += 0.001; };
     const auto next_frame = [] {
         seen.clear();
         gp0({0x60F8F8F8, at(0, 0), at(320, 240)});
@@ -342,6 +343,12 @@ TEST_F(Presentation, PicturesThatTheGameDrawsBetweenItsFramesTakeThePlaceOfBlend
     EXPECT_NE(seen[0], seen[1]);
     EXPECT_EQ(gl_render_pass_stats.flips, 1u);
     EXPECT_EQ(gl_render_pass_stats.presents, seen.size());
+    EXPECT_EQ(gl_render_pass_stats.passes, 4u);
+    EXPECT_NEAR(gl_blending_stats.present_us, 1000, 1);
+    const GlFrameBlendingStatus status = gl_frame_blending_status();
+    EXPECT_TRUE(status.enabled && !status.static_screen);
+    EXPECT_EQ(status.captured, 2);
+    EXPECT_EQ(status.host_hz, 240);
     EXPECT_TRUE(std::filesystem::exists(folder + "/g000_03_a49152.png"));
     u64 bytes;
     EXPECT_EQ(gl_render_pass_memory(&bytes), 4u);

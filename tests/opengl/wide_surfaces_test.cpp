@@ -141,6 +141,11 @@ TEST_F(OpenGl, WideSurfacesComeAndGoWithTheirKeys) {
     EXPECT_TRUE(gl_wide_target);
     active_backend->set_wide_surface(0, 40);
     EXPECT_FALSE(gl_wide_target);
+    EXPECT_EQ(gl_wide_stats.selections, 6u);
+    EXPECT_EQ(gl_wide_stats.allocations, 5u);
+    EXPECT_EQ(gl_wide_stats.width_changes, 3u);
+    EXPECT_EQ(gl_wide_stats.fills, 2u);
+    EXPECT_GT(gl_wide_stats.seconds, 0);
 }
 
 TEST_F(OpenGl, PicturesWiderThanTheCardsTexturesStayAtFourByThree) {

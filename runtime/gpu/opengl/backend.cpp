@@ -6,6 +6,7 @@
 #include "gpu/opengl/opengl.h"
 #include "gpu/opengl/primitives.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/vram_events.h"
 #include "gpu/opengl/vram_operations.h"
 #include "gpu/opengl/wide_surfaces.h"
 #include "gpu/renderer_backend.h"
@@ -214,6 +215,7 @@ static u16 gl_read_pixel(int x, int y) {
 static void gl_upload_rect(int x, int y, int w, int h, const u16* source) {
     gl_sync_display_depth();
     sw_upload_rect(x, y, w, h, source);
+    gl_log_vram_event(VRAM_WRITTEN, {x, y, x + w - 1, y + h - 1});
     gl_mark_vram_dirty_wrapped(x, y, w, h);
 }
 

@@ -17,6 +17,7 @@ static struct {
     bool on, static_screen, flip_aware, report;
     i32 mode;
     double present_rate, guest_rate; // a second; 0 = off
+    double host_hz;
 } config;
 
 // The two frames, and what is shown of them.
@@ -76,7 +77,7 @@ void gl_configure_frame_blending(int enabled, int mode, double host_hz, double p
     const double guest = on ? guest_fps : 0, rate = on ? present : 0;
     config.report = env_flag("PSX_GL_INTERP_DIAG", 0);
     if (on != config.on || guest != config.guest_rate || rate != config.present_rate) gl_reset_blending();
-    config.on = on, config.mode = mode;
+    config.on = on, config.mode = mode, config.host_hz = host_hz;
     config.guest_rate = guest, config.present_rate = rate;
     static const char* const modes[] = {"linear blend", "change-adaptive blend",
                                         "hold, in-between frames from render passes"};
@@ -103,6 +104,10 @@ void gl_set_flip_aware_blending(int mode) {
 }
 
 int gl_frame_blending_active() { return gl_ready && config.on && !config.static_screen; }
+
+GlFrameBlendingStatus gl_frame_blending_status() {
+    return {config.on, config.static_screen, captured, config.host_hz, config.present_rate};
+}
 
 // A new picture of the game, or the last one again? Blends reach from one new picture to the next.
 static bool is_new_picture(const i32 (&keys)[2], bool changed) {
@@ -188,6 +193,13 @@ static void report_cadence() {
     then = gl_blending_stats;
 }
 
+static void note_present_time(double seconds) {
+    static double average;
+    const u64 count = gl_blending_stats.presents;
+    average = count == 1 ? seconds : 0.75 * average + 0.25 * seconds;
+    gl_blending_stats.present_us = count < 3 ? 0 : 1e6 * average;
+}
+
 void gl_present_blended(void (*show)(u32 texture)) {
     const double frame = 1 / config.guest_rate, step = 1 / config.present_rate, now = gl_host.seconds();
     const bool in_step = next_frame > 0 && next_frame <= now + frame && now <= next_frame + 4 * frame;
@@ -199,10 +211,12 @@ void gl_present_blended(void (*show)(u32 texture)) {
     gl_start_render_passes(start, frame, current);
 
     const auto show_at = [=](double time) {
+        const double before = gl_host.seconds();
         const double progress = std::clamp((time - start) / frame, 0.0, 1.0);
         const double weight = cadence.start_weight + (cadence.end_weight - cadence.start_weight) * progress;
         show(picture_at(time, weight));
         gl_blending_stats.presents++;
+        note_present_time(gl_host.seconds() - before);
     };
     bool shown = false;
     while (next_present <= end && !(shown && gl_host.seconds() >= end)) { // a slow machine shows fewer

@@ -20,8 +20,16 @@ int gl_frame_blending_active();
 struct GlFrameBlendingStats {
     u64 captures, repeated, presents;
     u32 frames_per_change;
+    double present_us; // that a picture takes, lately; 0 until there were three
 };
 extern GlFrameBlendingStats gl_blending_stats;
+
+struct GlFrameBlendingStatus {
+    bool enabled, static_screen;
+    i32 captured;                 // frames that there are to blend, up to two
+    double host_hz, present_rate; // present_rate: pictures a second, 0 while it is off
+};
+GlFrameBlendingStatus gl_frame_blending_status();
 
 void gl_reset_blending(); // the last frames are no longer what the next one follows
 void gl_delete_blending();

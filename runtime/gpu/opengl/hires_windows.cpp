@@ -10,6 +10,7 @@
 
 GlSurface gl_hires_windows[4];
 i32 gl_hires_window_count;
+u32 gl_hires_window_created;
 static bool refused; // said once
 
 struct Span {
@@ -26,6 +27,12 @@ static Span span_of(const GlSurface& window) {
 // Colour, depth and stencil.
 static u64 cost(Span span) {
     return (u64)(span.x1 - span.x0) * 4096 * (u64)gl_internal_scale * (u64)gl_internal_scale;
+}
+
+u64 gl_hires_window_memory() {
+    u64 total = 0;
+    for (i32 i = 0; i < gl_hires_window_count; i++) total += cost(span_of(gl_hires_windows[i]));
+    return total;
 }
 
 static bool fits(Span span, u32 replaced) {
@@ -74,6 +81,7 @@ static const GlSurface* gl_create_hires_window(Span span, u32 replaced) {
     }
     gl_hires_windows[kept] = window;
     gl_hires_window_count = kept + 1;
+    gl_hires_window_created++;
     gl_forget_stencil();
     printf("vantrel: GL high-resolution window x=[%d,%d) at %dx: %dx%d (%llu MiB; %d tile%s)\n", span.x0,
            span.x1, gl_internal_scale, window.columns * window.scale, VRAM_HEIGHT * window.scale,
@@ -82,12 +90,25 @@ static const GlSurface* gl_create_hires_window(Span span, u32 replaced) {
     return &gl_hires_windows[kept];
 }
 
+static Span displayed;
+
+static const GlSurface* holder_of(const Span& span) {
+    for (i32 i = 0; i < gl_hires_window_count; i++)
+        if (span_of(gl_hires_windows[i]).holds(span)) return &gl_hires_windows[i];
+    return nullptr;
+}
+
+const GlSurface* gl_displayed_hires_window() {
+    const GlSurface* const window = holder_of(displayed);
+    return window || !gl_hires_window_count ? window : &gl_hires_windows[0];
+}
+
 const GlSurface* gl_hires_window_for_span(i32 x0, i32 x1) {
     const Span wanted = {std::max(x0, 0), std::min(x1, +VRAM_WIDTH)};
     if (!gl_hires_window || !gl_ready || wanted.x0 >= wanted.x1) return nullptr;
+    displayed = wanted;
     gl_flush_batch(); // what was drawn so far must be on all surfaces
-    for (i32 i = 0; i < gl_hires_window_count; i++)
-        if (span_of(gl_hires_windows[i]).holds(wanted)) return &gl_hires_windows[i];
+    if (const GlSurface* const window = holder_of(wanted)) return window;
 
     // One window over all is best, since games show one part while they draw the next; else one over those
     // that meet the span, else one of its own.
@@ -115,6 +136,6 @@ const GlSurface* gl_hires_window_for_span(i32 x0, i32 x1) {
 
 void gl_delete_hires_windows() {
     for (i32 i = 0; i < gl_hires_window_count; i++) gl_delete_surface(gl_hires_windows[i]);
-    gl_hires_window_count = 0;
+    gl_hires_window_count = 0, gl_hires_window_created = 0;
     refused = false;
 }

@@ -6,6 +6,11 @@
 
 extern GlSurface gl_hires_windows[4];
 extern i32 gl_hires_window_count;
+extern u32 gl_hires_window_created; // since gl_init
+
+// The one that holds what was displayed last, else the first; null = there is none.
+const GlSurface* gl_displayed_hires_window();
+u64 gl_hires_window_memory(); // bytes of all
 
 // The surface that covers VRAM columns [x0, x1), made when needed; null when there can't be one.
 const GlSurface* gl_hires_window_for_span(i32 x0, i32 x1);

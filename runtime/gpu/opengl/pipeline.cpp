@@ -48,54 +48,96 @@ u64 gl_parse_budget(const char* text) {
     return value * MIB;
 }
 
+struct HeldScale {
+    i32 scale, reasons; // reasons: why it isn't the wanted one
+};
+
+// The largest scale at which a surface's columns keep to the texture limit and `paid` of them to the budget.
 // Colour, depth and stencil of 512 rows take 4 KiB a column.
-static i32 clamp_reasons(i32 columns, i32 scale) {
-    const bool wide = gl_max_texture_dim > 0 && columns * scale > gl_max_texture_dim;
-    const bool costly = gl_vram_budget && (u64)columns * 4096 * (u64)(scale * scale) > gl_vram_budget;
-    return (wide ? CLAMPED_BY_TEXTURE_LIMIT : 0) | (costly ? CLAMPED_BY_MEMORY : 0);
+static HeldScale hold_scale(i32 wanted, i32 columns, i32 paid) {
+    HeldScale held = {wanted, 0};
+    for (; held.scale > 1; held.scale--) {
+        const i32 scale = held.scale;
+        const bool wide = gl_max_texture_dim > 0 && columns * scale > gl_max_texture_dim;
+        const bool costly = gl_vram_budget && (u64)paid * 4096 * (u64)(scale * scale) > gl_vram_budget;
+        if (!wide && !costly) break;
+        held.reasons |= (wide ? CLAMPED_BY_TEXTURE_LIMIT : 0) | (costly ? CLAMPED_BY_MEMORY : 0);
+    }
+    return held;
+}
+
+struct Scales {
+    HeldScale whole, window;
+    bool windowed;
+    const HeldScale& shown() const { return windowed ? window : whole; }
+};
+
+// A window is held to the limit by the 512 columns that most games display at the least, and to the budget by
+// 320.
+static Scales scales_for(i32 wanted) {
+    Scales scales = {hold_scale(wanted, VRAM_WIDTH, VRAM_WIDTH), hold_scale(wanted, 512, 320), false};
+    const char* choice = std::getenv("PSX_GL_HIRES_WINDOW");
+    const bool forced = choice && *choice == '1', forbidden = choice && *choice == '0';
+    scales.windowed =
+        scales.window.scale > 1 && !forbidden && (forced || scales.window.scale > scales.whole.scale);
+    return scales;
 }
 
 static void choose_scales() {
-    constexpr i32 WIDEST_DISPLAY = 640;
     const i32 wanted = gl_requested_scale;
-    gl_scale_clamp_reasons = 0;
-    i32 whole = wanted;
-    for (i32 reasons; whole > 1 && (reasons = clamp_reasons(VRAM_WIDTH, whole)); whole--)
-        gl_scale_clamp_reasons |= reasons;
-
-    // A window is held to the limit by the 512 columns that most games display at the least.
-    i32 window = wanted;
-    while (window > 1 && ((gl_max_texture_dim > 0 && 512 * window > gl_max_texture_dim) ||
-                          clamp_reasons(WIDEST_DISPLAY / 2, window) & CLAMPED_BY_MEMORY))
-        window--;
-    const char* choice = std::getenv("PSX_GL_HIRES_WINDOW");
-    const bool forced = choice && *choice == '1', forbidden = choice && *choice == '0';
-    gl_hires_window = window > 1 && !forbidden && (forced || window > whole);
-    gl_internal_scale = gl_hires_window ? window : whole;
-    gl_surface_scale = gl_hires_window ? 1 : whole;
+    const Scales scales = scales_for(wanted);
+    const i32 whole = scales.whole.scale;
+    gl_hires_window = scales.windowed;
+    gl_internal_scale = scales.shown().scale;
+    gl_surface_scale = scales.windowed ? 1 : whole;
+    gl_scale_clamp_reasons = scales.shown().reasons;
     const unsigned long long budget = gl_vram_budget >> 20;
-    if (gl_hires_window) {
+    if (gl_hires_window)
         printf(
             "vantrel: GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, budget %llu MiB); keeping VRAM at 1x and the displayed area at %dx (high-resolution window)\n",
-            wanted, whole, gl_max_texture_dim, budget, window);
-        gl_scale_clamp_reasons = window < wanted;
-    } else if (whole != wanted) {
+            wanted, whole, gl_max_texture_dim, budget, gl_internal_scale);
+    else if (whole != wanted)
         printf("vantrel: GL internal scale %dx clamped to %dx (%s%s; GPU max texture %d, budget %llu MiB)\n",
                wanted, whole, gl_scale_clamp_reasons & CLAMPED_BY_TEXTURE_LIMIT ? "texture limit " : "",
                gl_scale_clamp_reasons & CLAMPED_BY_MEMORY ? "memory budget " : "", gl_max_texture_dim,
                budget);
-    }
 }
 
+static i32 gl_surface_retries;
+
 static bool create_vram_surface() {
+    gl_surface_retries = 0;
     while (!gl_create_surface(gl_vram_surface, 0, VRAM_WIDTH, gl_surface_scale)) {
         const i32 scale = gl_surface_scale;
         if (scale < 2) return false;
         printf("vantrel: GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx\n", VRAM_WIDTH * scale,
                VRAM_HEIGHT * scale, scale, scale - 1);
         gl_surface_scale = gl_internal_scale = scale - 1;
+        gl_surface_retries++;
     }
     return true;
+}
+
+int gl_pipeline_stats(GlPipelineStats* out) {
+    GlPipelineStats& stats = *out;
+    stats = {};
+    stats.requested_scale = gl_requested_scale;
+    if (!gl_ready) return 0;
+    stats.scale = gl_internal_scale;
+    stats.largest_scale = gl_surface_retries ? gl_internal_scale : scales_for(32).shown().scale;
+    stats.texture_limit = gl_max_texture_dim, stats.budget_mib = gl_vram_budget >> 20;
+    stats.clamp_reasons = gl_scale_clamp_reasons, stats.retries = gl_surface_retries;
+    stats.vram_scale = gl_surface_scale;
+    stats.vram_width = VRAM_WIDTH * gl_surface_scale, stats.vram_height = VRAM_HEIGHT * gl_surface_scale;
+    gl_host.window_size(&stats.window_width, &stats.window_height);
+    stats.hires_window = gl_hires_window;
+    if (const GlSurface* const tile = gl_displayed_hires_window()) {
+        stats.tile_x = tile->first_column, stats.tile_columns = tile->columns;
+        stats.tile_width = tile->columns * tile->scale, stats.tile_height = VRAM_HEIGHT * tile->scale;
+    }
+    stats.tiles_created = gl_hires_window_created, stats.tiles = (u32)gl_hires_window_count;
+    stats.tiles_mib = gl_hires_window_memory() >> 20;
+    return 1;
 }
 
 static bool build_pipeline() {

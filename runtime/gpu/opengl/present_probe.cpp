@@ -4,32 +4,31 @@
 #include "base/host_clock.h"
 #include "base/host_services.h"
 #include "base/trace_ring.h"
-#include "gpu/opengl/surfaces.h"
 
 static TraceRing<PresentProbe, PRESENT_PROBES> probes;
 
-static void read_colour(u8 (&colour)[3], GLuint framebuffer, i32 x, i32 y) {
+// False when nothing lies there.
+static bool read_middle(u8 (&colour)[3], GLuint framebuffer, const GlRect& rect) {
+    if (rect.w < 1 || rect.h < 1) return false;
     u8 pixel[4]; // blue first
     gl_read_from(framebuffer);
-    gl.ReadPixels(x, y, 1, 1, GL_BGRA, GL_UNSIGNED_BYTE, pixel);
+    gl.ReadPixels(rect.x + rect.w / 2, rect.y + rect.h / 2, 1, 1, GL_BGRA, GL_UNSIGNED_BYTE, pixel);
     for (i32 i = 0; i < 3; i++) colour[i] = pixel[2 - i];
+    return true;
 }
 
-void gl_present_probe(PresentKind kind, const GlRect& source, const GlRect& target) {
+void gl_present_probe(PresentKind kind, const GlRect& source, const GlRect& target, GLuint drawn_on,
+                      const GlRect& texels) {
     static const char* const wish = env_text("PSX_GL_PRESENT_PROBE");
     PresentProbe& probe = probes.next();
     probe = {};
     probe.frame = (u32)frame_number, probe.ms = host_ticks();
     probe.kind = kind, probe.source = source, probe.target = target;
-    if (!wish || *wish != '1') return;
+    probe.probed = wish && *wish == '1';
+    if (!probe.probed) return;
     probe.error = (u16)gl.GetError();
-    if (target.w > 0 && target.h > 0)
-        read_colour(probe.shown, 0, target.x + target.w / 2, target.y + target.h / 2);
-    probe.drawn_known = kind == PRESENT_DISPLAY && source.w > 0 && source.h > 0;
-    const i32 scale = gl_vram_surface.scale;
-    if (probe.drawn_known)
-        read_colour(probe.drawn, gl_vram_surface.framebuffer, (source.x + source.w / 2) % 1024 * scale,
-                    (source.y + source.h / 2) % 512 * scale);
+    probe.shown_known = read_middle(probe.shown, 0, target);
+    probe.drawn_known = drawn_on && read_middle(probe.drawn, drawn_on, texels);
 }
 
 u64 gl_present_probe_count() { return probes.sequence; }

@@ -15,6 +15,7 @@
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/upscalers.h"
 #include "gpu/opengl/vram_copies.h"
+#include "gpu/opengl/vram_events.h"
 #include "gpu/opengl/wide_surfaces.h"
 
 #include <algorithm>
@@ -44,10 +45,11 @@ struct Source {
 static struct {
     enum { NOTHING, BLACK, DISPLAY, PIXELS } kind;
     Source source;
+    GLuint surface; // its framebuffer, when the texture is a surface's
     GlRect display; // in VRAM
     i32 lines;      // of the console
     float share;    // of the columns that a whole picture has
-    bool smooth, fit43, blended;
+    bool smooth, fit43, wide, blended;
     i32 window_width, window_height, aspect_num, aspect_den;
     u32 redraws; // of the settings
     const CrtColorTable* colours;
@@ -219,8 +221,11 @@ static void probe_window(const GlRect& target) {
     const GlRect part = {source.x, source.y, source.w, source.h};
     if (shown.kind <= shown.BLACK) return gl_present_probe(PRESENT_BLACK, {}, target);
     if (shown.kind == shown.PIXELS) return gl_present_probe(PRESENT_PIXELS, part, target);
-    shown.blended ? gl_present_probe(PRESENT_BLEND, part, target)
-                  : gl_present_probe(PRESENT_DISPLAY, shown.display, target);
+    if (shown.blended) return gl_present_probe(PRESENT_BLEND, part, target);
+    const GlRect& display = shown.display;
+    const GlRect on_surface = {0, display.y, display.w, display.h};
+    gl_present_probe(shown.wide ? PRESENT_WIDE : PRESENT_DISPLAY, shown.wide ? on_surface : display, target,
+                     shown.surface, part);
 }
 
 static void draw_crosshairs(Window window) {
@@ -377,9 +382,10 @@ static const GlSurface& take_source(const GlSurface& whole, const GlRect& displa
     shown.display = display;
     shown.source = {surface.texture, surface.columns * s, VRAM_HEIGHT * s, first_column * s,
                     first_row * s,   display.w * s,       display.h * s};
+    shown.surface = surface.framebuffer;
     shown.lines = display.h;
     shown.share = 1;
-    shown.blended = false;
+    shown.wide = shown.blended = false;
     return surface;
 }
 
@@ -420,7 +426,8 @@ int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth) {
     if (!blends && !changed && looks_the_same(display, smooth, 0)) return 1;
     gl_clear_dirty_tiles(0, y, VRAM_WIDTH, height);
     const GlSurface& surface = take_source(*whole, display, 0);
-    shown.smooth = smooth, shown.fit43 = 0;
+    shown.smooth = smooth, shown.fit43 = 0, shown.wide = true;
+    gl_log_vram_event(VRAM_SHOWN_WIDE, {0, y, display.w - 1, y + display.h - 1});
     if (blends)
         blend_display(surface, changed);
     else

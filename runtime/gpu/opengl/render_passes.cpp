@@ -100,6 +100,7 @@ void gl_start_render_passes(double start, double frame_seconds, const GlTarget& 
                            GL_COLOR_BUFFER_BIT, GL_NEAREST);
     }
     gl_render_pass_stats.flips++;
+    gl_render_pass_stats.passes = set.count;
     if (dump.count) write_pictures(set);
 }
 

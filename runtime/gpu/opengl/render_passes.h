@@ -23,6 +23,7 @@ struct GlRenderPassStats {
     u64 flips;                  // sets that were shown
     u64 presents, blends, late; // blends of two passes; late: beyond the span
     u64 stale, dropped;         // sets that were shown too long, or never to the end
+    u32 passes;                 // pictures of the set that was shown last
 };
 extern GlRenderPassStats gl_render_pass_stats;
 u32 gl_render_pass_memory(u64* bytes); // answers with the number of pictures

@@ -8,16 +8,18 @@ enum VramEventKind : u8 {
     VRAM_FILLED,
     VRAM_COPIED_FROM,
     VRAM_COPIED_TO,
-    VRAM_DRAWN,     // the pixels that a primitive may cover
-    VRAM_PACKED,    // from the surfaces to the words that textures are read from
-    VRAM_READ_BACK, // from those to gpu_vram
-    VRAM_READ = 10, // and to somebody who asked for a part
+    VRAM_DRAWN,      // the pixels that a primitive may cover
+    VRAM_PACKED,     // from the surfaces to the words that textures are read from
+    VRAM_READ_BACK,  // from those to gpu_vram
+    VRAM_SHOWN_WIDE, // columns and rows of a wide surface, not of VRAM
+    VRAM_WRITTEN,    // by the game, to gpu_vram
+    VRAM_READ,       // from the words, for somebody who asked for a part
     VRAM_COMPARED
 };
 struct VramEvent {
     u32 frame;
     VramEventKind kind;
-    i16 x0, y0, x1, y1; // inclusive
+    i16 x0, y0, x1, y1; // inclusive; what the game writes past an edge goes on at the opposite one
 };
 enum { VRAM_EVENTS = 65536 };
 void gl_log_vram_event(VramEventKind kind, const VramRect& rect);

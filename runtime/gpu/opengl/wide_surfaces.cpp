@@ -26,6 +26,13 @@ static i32 wide_width, wide_margin; // VRAM pixels; 0 = no wide surfaces
 static struct { i32 enabled, x_offset, clip_left, clip_right; } region;
 static bool refused; // said once for each width
 
+GlWideStats gl_wide_stats;
+
+struct WideTimer { // of the scope that it stands in
+    const double start = gl_host.seconds();
+    ~WideTimer() { gl_wide_stats.seconds += gl_host.seconds() - start; }
+};
+
 static i32 base_width() { return wide_width - 2 * wide_margin; }
 
 static void place(WideSurface& wide) { wide.surface.first_column = wide.key - wide_margin - region.x_offset; }
@@ -69,6 +76,7 @@ static WideSurface* bind_wide_surface(i32 key) {
         if (!gl_create_surface(wide.surface, 0, wide_width, gl_internal_scale)) return nullptr;
         wide.key = key;
         place(wide);
+        gl_wide_stats.allocations++;
         return &wide;
     }
     return nullptr;
@@ -78,8 +86,10 @@ void gl_set_wide_surface(int width, int margin) {
     if (!gl_ready) return;
     if (width <= 0) width = margin = 0;
     if (width == wide_width && margin == wide_margin) return;
+    const WideTimer timer;
     gl_flush_batch();
     if (width != wide_width) {
+        gl_wide_stats.width_changes++;
         gl_delete_wide_surfaces();
         refused = false;
     }
@@ -99,8 +109,11 @@ void gl_set_wide_region(int enabled, int x_offset, int clip_left, int clip_right
 
 void gl_select_wide_surface(int key) {
     if (selected && selected->key == key) return;
+    if (!gl_ready) return select(nullptr);
+    const WideTimer timer;
+    gl_wide_stats.selections++;
     gl_flush_batch();
-    select(gl_ready ? bind_wide_surface(key) : nullptr);
+    select(bind_wide_surface(key));
 }
 
 void gl_deselect_wide_surface() {
@@ -177,6 +190,8 @@ static void fill(const GlSurface& surface, i32 from, i32 to, i32 y, i32 rows, u1
 
 void gl_fill_wide_rows(int key, int y, int rows, u16 colour) {
     if (!gl_ready) return;
+    const WideTimer timer;
+    gl_wide_stats.fills++;
     gl_flush_batch();
     if (const WideSurface* const wide = bind_wide_surface(key))
         fill(wide->surface, 0, wide_width, y, rows, colour);
@@ -184,6 +199,8 @@ void gl_fill_wide_rows(int key, int y, int rows, u16 colour) {
 
 void gl_fill_wide_margins(int key, int y, int rows, u16 colour, int sides) {
     if (!gl_ready || wide_margin <= 0 || base_width() <= 0) return;
+    const WideTimer timer;
+    gl_wide_stats.fills++;
     gl_flush_batch();
     const WideSurface* const wide = bind_wide_surface(key);
     if (!wide) return;

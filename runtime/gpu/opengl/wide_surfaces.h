@@ -34,6 +34,13 @@ void gl_for_wide_surfaces(void (*visit)(const GlSurface&));
 // Makes an aspect narrower whose picture would be wider than the graphics card's textures. True: it did.
 bool gl_limit_wide_aspect(i32 display_width, i32* num, i32* den);
 
+// Since the start. `seconds` went into all of it, what had to be drawn first included.
+struct GlWideStats {
+    u64 selections, allocations, width_changes, fills; // fills: of rows and of margins
+    double seconds;
+};
+extern GlWideStats gl_wide_stats;
+
 // The renderer's operations (renderer_backend.h).
 void gl_set_wide_surface(int width, int margin);
 void gl_set_wide_region(int enabled, int x_offset, int clip_left, int clip_right);
