@@ -356,7 +356,8 @@ static void draw_strip(MenuCanvas canvas) {
     canvas.text(36, 159, "SEEK", HELP);
     canvas.text(140, 159, "LOAD", HELP);
     canvas.text(240, 159, "CLOSE", HELP);
-    snprintf(text, sizeof text, "%s MENU", *osd_rewind_key ? osd_rewind_key : "F8");
+    snprintf(text, sizeof text, "%s %s", *osd_rewind_key ? osd_rewind_key : "ESC",
+             *osd_rewind_key ? "MENU" : "CLOSE");
     canvas.text(512, 159, text, 0xFFAAAAAA);
     for (i32 index = 0; index < count(); index++) draw_snapshot(canvas, index);
 }

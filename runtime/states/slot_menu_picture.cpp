@@ -67,7 +67,7 @@ float savestate_menu_render(const u32** pixels, i32* width, i32* height) {
         for (i32 slot = 0; slot < SAVE_SLOTS; slot++) draw_slot(canvas, slot);
         char help[96];
         snprintf(help, sizeof help, "Enter / A: load    S / X: save    %s / B: close",
-                 *osd_savestate_key ? osd_savestate_key : "F7");
+                 *osd_savestate_key ? osd_savestate_key : "Esc");
         canvas.text(LEFT + 12, HEIGHT - 28, help, WHITE);
         drawn = true;
     }

@@ -14,6 +14,8 @@
 #include "ports/controller_port.h"
 #include "sound/spu.h"
 
+#include <cstring>
+
 constexpr u32 PC = 0x80012340;
 
 struct Rewind : HostGuest {
@@ -89,6 +91,35 @@ TEST_F(Rewind, GoesOnWhereTheSnapshotWasTaken) {
     rewind_fade_step(1500);
     rewind_menu_render(&pixels, &width, &height);
     write_picture("rewind_after_load.png", rewind_menu_render);
+}
+
+// A player may have taken the menus' keys away and open them by gamepad.
+TEST_F(Rewind, HelpNamesNoKeyThatDoesNothing) {
+    const auto drawn = [](OsdMenuPicture* render) {
+        const u32* pixels;
+        i32 width, height;
+        EXPECT_GT(render(&pixels, &width, &height), 0);
+        return std::vector<u32>(pixels, pixels + width * height);
+    };
+    const auto slots = [&](const char* key) {
+        strcpy(osd_savestate_key, key);
+        savestate_menu_set(true, 0);
+        return drawn(savestate_menu_render);
+    };
+    const auto strip = [&](const char* key) {
+        strcpy(osd_rewind_key, key);
+        rewind_toggle_view();
+        rewind_fade_step(1000);
+        rewind_fade_step(1500);
+        const std::vector<u32> picture = drawn(rewind_menu_render);
+        rewind_toggle_view();
+        return picture;
+    };
+    EXPECT_NE(slots(""), slots("F7"));
+    EXPECT_EQ(slots(""), slots("Esc"));
+    EXPECT_NE(strip(""), strip("F8"));
+    savestate_menu_set(false, 0);
+    *osd_savestate_key = *osd_rewind_key = 0;
 }
 
 TEST_F(Rewind, MenuShowsTheSlots) {
