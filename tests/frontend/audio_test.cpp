@@ -106,6 +106,30 @@ TEST(AudioResampler, FollowsTheGamesPace) {
     }
 }
 
+// While a menu is open the buffer runs dry. Played from nothing, the sound would crackle for as long as it
+// takes to fill up beside it.
+TEST(AudioResampler, FillsUpAgainAfterAStandstill) {
+    auto resampler = std::make_unique<AudioResampler>();
+    resampler->start(44100, 60);
+    const std::vector<SpuFrame> two_frames(2 * 735, {1000, 1000});
+    SpuFrame heard[735];
+    const auto play = [&] {
+        for (int i = 0; i < 300; i++) {
+            if (i % 2 == 0) resampler->write(two_frames.data(), (u32)two_frames.size());
+            resampler->read(heard, std::size(heard));
+        }
+    };
+    play();
+    EXPECT_EQ(resampler->underruns, 0u);
+    for (int i = 0; i < 300; i++) resampler->read(heard, std::size(heard));
+    const u64 missed = resampler->underruns;
+    EXPECT_LT(missed, 44100 / 3u) << "nobody misses sound in a menu";
+    play();
+    EXPECT_EQ(resampler->underruns, missed);
+    EXPECT_NEAR(resampler->fill_ms, 60, 20);
+    EXPECT_NEAR(heard[0].left, 1000, 10);
+}
+
 // Fast forward brings four times the sound that can be heard: pieces of it, without cracks between them.
 TEST(AudioResampler, TooMuchSoundDoesntCrack) {
     auto resampler = std::make_unique<AudioResampler>();

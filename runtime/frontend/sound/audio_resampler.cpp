@@ -10,6 +10,7 @@ constexpr double GAIN = 0.02, MAX_CORRECTION = 0.005; // of the pace, against th
 constexpr double SMOOTHING_MS = 75, DEAD_BAND_MS = 1; // of that error
 constexpr double SLEW_PER_SECOND = 0.0075;            // fastest change of the correction
 constexpr double FADE_SECONDS = 0.003;
+constexpr double STANDSTILL_SECONDS = 0.25; // without sound: the game has stopped, for a menu perhaps
 
 // A sinc cut to 32 taps by a Blackman window, for 512 positions between two frames.
 static void build_table(float (&table)[AudioResampler::PHASES][AudioResampler::TAPS], double rate) {
@@ -91,8 +92,11 @@ void AudioResampler::read(SpuFrame* frames, u32 count) {
                  fade_step = 1 / (FADE_SECONDS * output_rate);
     for (u32 i = 0; i < count; i++) {
         const bool fresh = interpolate(write_pos);
-        if (fresh) read_pos += step;
-        underruns += primed && !fresh;
+        if (fresh) read_pos += step, missing = 0;
+        if (primed && !fresh) {
+            underruns++;
+            primed = ++missing < STANDSTILL_SECONDS * output_rate;
+        }
         fade = std::clamp(fade + (fresh ? fade_step : -fade_step), 0.0, 1.0);
         frames[i] = {to_sample(heard(0) * fade), to_sample(heard(1) * fade)};
         for (float& rest : gap) rest *= (float)(1 - fade_step);

@@ -16,7 +16,8 @@ struct AudioResampler {
     double read_pos; // fractional
     double filtered_error, correction;
     double fade; // output gain; falls while nothing is there to play
-    bool primed; // target_ms was reached once
+    bool primed; // target_ms was reached; after a standstill it has to be again
+    u32 missing; // output frames in a row
     float last[2];
     bool skipped; // frames were dropped since the last read,
     float gap[2]; // and what that leaves between two samples, which fades away
