@@ -29,6 +29,7 @@ static int count(const std::string& text, const std::string& piece) {
 
 TEST(FrameStats, TextsParseAtEverySize) {
     for (int frame = 0; frame < 5000; frame++) {
+        if (frame == 4990) frame_stats_pause(); // a menu's time is no frame's
         frame_stats_begin();
         frame_stats_mark(FRAME_PACED);
         if (frame % 2) frame_stats_mark(FRAME_SWAP_BEGIN), frame_stats_mark(FRAME_SWAP_END);
@@ -45,7 +46,7 @@ TEST(FrameStats, TextsParseAtEverySize) {
     };
     EXPECT_TRUE(json_lines_hold(
         texts(frame_stats_summary_json, 20, 800),
-        "d.items() <= last.items() and last['frames'] == 5000 and last['frame_period']['n'] == 20 and last['swap_block']['n'] == 10 and last['swap_block']['min_us'] <= last['swap_block']['p50_us'] <= last['swap_block']['p95_us'] <= last['swap_block']['max_us']"));
+        "d.items() <= last.items() and last['frames'] == 5000 and last['frame_period']['n'] == 19 and last['swap_block']['n'] == 10 and last['swap_block']['min_us'] <= last['swap_block']['p50_us'] <= last['swap_block']['p95_us'] <= last['swap_block']['max_us']"));
     EXPECT_TRUE(json_lines_hold(
         texts(frame_stats_recent_json, 10, 1500),
         "d == last[:len(d)] and len(last) == 10 and last[0]['f'] == 4990 and last[0]['input'] == 0 and last[0]['swap_end'] == -1 < last[1]['swap_end']"));

@@ -1,11 +1,13 @@
 // Keys, chords and menus, with save states that only take notes.
 #include "base/host_clock.h"
 #include "base/osd.h"
+#include "frontend/frames/fps_readout.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/menus.h"
 #include "frontend/input/pad_slots.h"
+#include "frontend/start/command_line.h"
 #include "frontend/window/host_window.h"
 #include "frontend/window/presentation.h"
 #include "support/virtual_pad.h"
@@ -29,6 +31,7 @@ struct Menus : testing::Test {
                      [](i32 slot) { return requests += " load" + std::to_string(slot), 1; },
                      [](bool open, i32 slot) { shown = open ? slot : -1; }};
         host_keymap("");
+        watch_hotkeys();
         gamepad_hotkeys[PAD_SAVE_STATE_MENU] = 2040;
         pad_slots[0].kind = PAD_KIND_GAMEPAD;
     }
@@ -126,6 +129,97 @@ TEST_F(Menus, KeysChooseSaveAndLoad) {
     EXPECT_EQ(requests, " save11 load1");
 }
 
+// With the window's key somebody would load a state, and lose the race.
+TEST_F(Menus, AltReturnIsNotReturn) {
+    static bool rewinds, loads;
+    rewinds = loads = false;
+    sdl_window = SDL_CreateWindow("test", 320, 240, 0);
+    const auto alt_return = [](bool down) {
+        hold_key(SDL_SCANCODE_RETURN, down);
+        send(SDLK_RETURN, down, SDL_KMOD_LALT);
+        menus_step();
+    };
+    slot_menu_open(SDLK_F7);
+    alt_return(true);
+    EXPECT_EQ(current_window_mode(sdl_window), WINDOW_BORDERLESS);
+    alt_return(false);
+    EXPECT_EQ(requests, "");
+    EXPECT_NE(shown, -1);
+    key(SDLK_ESCAPE);
+    SDL_FlushEvents(SDL_EVENT_FIRST, SDL_EVENT_LAST); // what came after the menu had closed
+
+    rewind_menu = {[] { return 1; }, [] { return rewinds; },
+                   [](bool, bool, bool load, bool, u32) { loads |= load; }, nullptr};
+    rewinds = true;
+    alt_return(true);
+    EXPECT_EQ(current_window_mode(sdl_window), WINDOW_WINDOWED);
+    menus_step();
+    EXPECT_FALSE(loads);
+    alt_return(false);
+    hold_key(SDL_SCANCODE_RETURN);
+    send(SDLK_RETURN, true);
+    menus_step();
+    EXPECT_TRUE(loads);
+    hold_key(SDL_SCANCODE_RETURN, false);
+    send(SDLK_RETURN, false);
+    menus_step();
+    rewind_menu = {};
+    SDL_DestroyWindow(sdl_window);
+    sdl_window = nullptr;
+}
+
+// What is held when a menu closes was meant for the menu.
+TEST_F(Menus, HeldKeysAskForNothingAfterwards) {
+    static int rewinds;
+    rewinds = 0;
+    rewind_menu = {[] { return ++rewinds; }, [] { return false; }, nullptr, nullptr};
+    gamepad_hotkeys[PAD_REWIND] = 1272;
+    from_launcher = true;
+    VirtualPad pad(1);
+    pad_open_gamepads();
+    hold_key(SDL_SCANCODE_ESCAPE);
+    pad.press(SDL_GAMEPAD_BUTTON_BACK);
+    host_actions_step();
+    send(SDLK_F7, true);
+    send(SDLK_F7, false);
+    send(SDLK_ESCAPE, true);
+    host_actions_step();
+    EXPECT_EQ(shown, -1);
+    pad.press(SDL_GAMEPAD_BUTTON_RIGHT_STICK);
+    now += 1000; // the menu's own message has gone
+    host_actions_step();
+    EXPECT_EQ(rewinds, 0);
+    EXPECT_FALSE(osd_is_active()) << "the way back to the launcher has begun";
+
+    for (const bool down : {false, true}) {
+        hold_key(SDL_SCANCODE_ESCAPE, down);
+        pad.press(SDL_GAMEPAD_BUTTON_BACK, down);
+        host_actions_step();
+    }
+    EXPECT_EQ(rewinds, 1);
+    now += 300;
+    host_actions_step();
+    EXPECT_TRUE(osd_is_active()) << "now it is held anew";
+    hold_key(SDL_SCANCODE_ESCAPE, false);
+    from_launcher = false;
+    rewind_menu = {};
+    gamepad_hotkeys[PAD_REWIND] = 0;
+}
+
+TEST_F(Menus, TheirTimeIsNoPlayingTime) {
+    static u64 end;
+    rewind_menu = {nullptr, [] { return SDL_GetTicks() < end; }, [](bool, bool, bool, bool, u32) {}, nullptr};
+    fps_readout_toggle();
+    fps_readout_frame();
+    end = SDL_GetTicks() + 1010; // the rate is told once a second
+    run_menus();
+    testing::internal::CaptureStderr();
+    fps_readout_frame();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    fps_readout_toggle();
+    rewind_menu = {};
+}
+
 TEST_F(Menus, Gamepad) {
     VirtualPad pad(1);
     pad_open_gamepads();
@@ -152,6 +246,14 @@ TEST_F(Menus, Gamepad) {
     EXPECT_FALSE(menus_step());
     EXPECT_FALSE(gamepad_hotkey_pressed(PAD_SAVE_STATE_MENU)) << "closing it must not open it again";
     hold_chord(false);
+    slot_menu_open(0);
+    gamepad_hotkeys[PAD_SAVE_STATE_MENU] = 1 + SDL_GAMEPAD_BUTTON_SOUTH;
+    pad.press(SDL_GAMEPAD_BUTTON_BACK);
+    EXPECT_TRUE(menus_step());
+    pad.press(SDL_GAMEPAD_BUTTON_SOUTH);
+    EXPECT_FALSE(menus_step());
+    EXPECT_EQ(requests, "") << "a chord that closes the menu doesn't load as well";
+    pad.press(SDL_GAMEPAD_BUTTON_BACK, false);
     slot_menu_open(0);
     pad.press(SDL_GAMEPAD_BUTTON_WEST);
     EXPECT_FALSE(menus_step());

@@ -26,9 +26,11 @@ static struct {
     u64 frames, changes;
 } measured;
 
+void fps_readout_restart() { measured = {}; }
+
 void fps_readout_toggle() {
     is_on() = !is_on();
-    measured = {};
+    fps_readout_restart();
     if (!is_on()) {
         title_set_frame_rate(nullptr);
         osd_set_status(nullptr);

@@ -13,15 +13,20 @@
 struct FrameTimingRecord {
     u64 times[FRAME_MOMENTS]; // performance counter; 0 = never
     u64 index;
+    bool after_pause;
 };
 constexpr u64 FRAMES = 4096;
 static FrameTimingRecord ring[FRAMES];
 static u64 frames_begun;
+static bool paused;
 
 void frame_stats_begin() {
-    ring[frames_begun % FRAMES] = {{SDL_GetPerformanceCounter()}, frames_begun};
+    ring[frames_begun % FRAMES] = {{SDL_GetPerformanceCounter()}, frames_begun, paused};
     frames_begun++;
+    paused = false;
 }
+
+void frame_stats_pause() { paused = true; }
 
 void frame_stats_mark(FrameMoment moment) {
     if (frames_begun) ring[(frames_begun - 1) % FRAMES].times[moment] = SDL_GetPerformanceCounter();
@@ -49,6 +54,7 @@ static void add_series(JsonText& json, const Series& series, int window) {
     static double samples[FRAMES];
     u32 count = 0;
     for (u64 index = std::max(first_of(window), series.frames_back); index < frames_begun; index++) {
+        if (series.frames_back && ring[index % FRAMES].after_pause) continue;
         const u64 from = time_of(index - series.frames_back, series.from), to = time_of(index, series.to);
         if (from && to >= from) samples[count++] = microseconds(from, to);
     }

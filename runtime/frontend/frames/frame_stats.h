@@ -7,6 +7,7 @@
 enum FrameMoment { FRAME_INPUT, FRAME_PACED, FRAME_SWAP_BEGIN, FRAME_SWAP_END, FRAME_MOMENTS };
 
 void frame_stats_begin();                  // a new frame, whose input is taken now
+void frame_stats_pause();                  // the time until the next frame is no frame's
 void frame_stats_mark(FrameMoment moment); // of the current frame: now
 
 // Times between moments over the latest `window` frames (0 or less = 240). Both return the text's length.

@@ -48,19 +48,34 @@ void configure_host_actions(const Startup& startup) {
     host_keymap_binding_label(ACTION_SAVE_STATE_MENU, osd_savestate_key, sizeof osd_savestate_key);
 }
 
+// Held since a menu closed.
+static struct {
+    u32 buttons; // of the gamepad
+    bool escape;
+} ignored;
+
+static u32 held_buttons() {
+    const HostGamepad* gamepad = first_player_gamepad();
+    u32 buttons = 0;
+    for (i32 button = 0; gamepad && button < SDL_GAMEPAD_BUTTON_COUNT; button++)
+        buttons |= (u32)SDL_GetGamepadButton(gamepad->handle, (SDL_GamepadButton)button) << button;
+    return buttons;
+}
+
+static bool escape_held() { return SDL_GetKeyboardState(nullptr)[SDL_SCANCODE_ESCAPE]; }
+
+void ignore_held_hotkeys() { ignored = {held_buttons(), escape_held()}; }
+
 bool gamepad_hotkey_held(i32 code) {
+    constexpr u32 BUTTONS = (1u << SDL_GAMEPAD_BUTTON_COUNT) - 1;
     const HostGamepad* gamepad = first_player_gamepad();
     if (!gamepad || code <= 0) return false;
-    const auto held = [&](i32 button) {
-        return SDL_GetGamepadButton(gamepad->handle, (SDL_GamepadButton)button);
-    };
-    if (code > 1000) {
-        for (i32 button = 0; button < SDL_GAMEPAD_BUTTON_COUNT; button++)
-            if ((code - 1000) >> button & 1 && !held(button)) return false;
-        return true;
-    }
-    if (!held(SDL_GAMEPAD_BUTTON_BACK)) return false;
-    if (code <= 26) return held(code - 1);
+    const u32 all = held_buttons();
+    ignored.buttons &= all;
+    const u32 held = all & ~ignored.buttons;
+    if (code > 1000) return !((u32)(code - 1000) & BUTTONS & ~held);
+    if (!(held >> SDL_GAMEPAD_BUTTON_BACK & 1)) return false;
+    if (code <= 26) return held >> (code - 1) & 1;
     if (code < 100 || code > 111) return false;
     const i32 value = SDL_GetGamepadAxis(gamepad->handle, (SDL_GamepadAxis)((code - 100) / 2));
     return code & 1 ? value > 16000 : value < -16000;
@@ -84,7 +99,7 @@ static void toggle_scanlines() {
     osd_show_toast(on ? "Scanlines on" : "Scanlines off", 1200);
 }
 
-static void toggle_fullscreen() {
+void toggle_fullscreen() {
     const u32 wanted = current_window_mode(sdl_window) != WINDOW_WINDOWED ? (u32)WINDOW_WINDOWED
                        : video.window_mode_setting == 0                   ? (u32)WINDOW_BORDERLESS
                                                                           : (u32)video.window_mode_setting;
@@ -160,13 +175,14 @@ static void check_return_to_launcher() {
     static ReturnChord pad, escape;
     constexpr i32 BACK_AND_START = 1000 + (1 << SDL_GAMEPAD_BUTTON_BACK) + (1 << SDL_GAMEPAD_BUTTON_START);
     const bool pad_held = gamepad_hotkey_held(BACK_AND_START);
-    const bool escape_held = SDL_GetKeyboardState(nullptr)[SDL_SCANCODE_ESCAPE] && window_has_focus();
-    const bool begun_by_pad = pad.hold(pad_held, 300), begun = escape.hold(escape_held, 300) || begun_by_pad;
+    ignored.escape &= escape_held();
+    const bool key_held = escape_held() && !ignored.escape && window_has_focus();
+    const bool begun_by_pad = pad.hold(pad_held, 300), begun = escape.hold(key_held, 300) || begun_by_pad;
     static bool told;
     if (begun && !told) osd_show_toast("Keep holding to go back to the launcher", 1500);
     told = begun;
     const bool pad_done = pad.hold(pad_held, 1000);
-    if (!escape.hold(escape_held, 1500) && !pad_done) return;
+    if (!escape.hold(key_held, 1500) && !pad_done) return;
     printf("[launcher] Back and Start held: back to the launcher\n");
     end_program("return_to_launcher");
 }

@@ -12,6 +12,10 @@ void host_actions_step(); // once a frame; doesn't return while a menu is open, 
 
 // For the menus too: closing the window, gamepads that come and go. Answers whether it was one of these.
 bool handle_common_event(const SDL_Event& event);
+void toggle_fullscreen(); // for the menus too
+// When a menu has closed: what is held was meant for it, and asks for nothing here until it is let go.
+void ignore_held_hotkeys();
+
 // Codes: 1 to 26 Back and a button, 100 to 111 Back and a direction of an axis, above 1000 a set of buttons.
 bool gamepad_hotkey_held(i32 code);
 

@@ -104,6 +104,13 @@ bool host_keymap_held(HostAction action, const bool* keys, u16 modifiers) {
     return false;
 }
 
+bool host_keymap_is_chord(u32 keycode, i32 scancode, u16 modifiers) {
+    for (const auto& action : bindings)
+        for (const HostKeyBinding& key : action)
+            if (key.modifiers && matches(key, keycode, scancode, modifiers)) return true;
+    return false;
+}
+
 // Pressed together with Alt, Ctrl or Shift for an action, and not let go since.
 static bool taken[SDL_SCANCODE_COUNT];
 
@@ -112,17 +119,14 @@ static bool watch_chords(void*, SDL_Event* event) {
     if (event->type != SDL_EVENT_KEY_DOWN && event->type != SDL_EVENT_KEY_UP) return true;
     const SDL_KeyboardEvent& pressed = event->key;
     if (pressed.scancode >= SDL_SCANCODE_COUNT || pressed.repeat) return true;
-    taken[pressed.scancode] = false;
-    for (const auto& action : bindings)
-        for (const HostKeyBinding& key : action)
-            taken[pressed.scancode] |= pressed.down && key.modifiers &&
-                                       matches(key, pressed.key, (i32)pressed.scancode, pressed.mod);
+    taken[pressed.scancode] =
+        pressed.down && host_keymap_is_chord(pressed.key, (i32)pressed.scancode, pressed.mod);
     return true;
 }
 
 void watch_hotkeys() { SDL_AddEventWatch(watch_chords, nullptr); }
 
-const bool* keys_for_the_game() {
+const bool* keys_without_chords() {
     static bool left[SDL_SCANCODE_COUNT];
     const bool* held = SDL_GetKeyboardState(nullptr);
     for (size_t key = 0; key < SDL_SCANCODE_COUNT; key++) left[key] = held[key] && !taken[key];

@@ -2,7 +2,9 @@
 
 #include "base/host_clock.h"
 #include "base/osd.h"
+#include "frontend/frames/fps_readout.h"
 #include "frontend/frames/frame_pump.h"
+#include "frontend/frames/frame_stats.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
 #include "frontend/input/hotkeys.h"
@@ -39,6 +41,11 @@ static i32 stick_direction() {
     const HostGamepad* gamepad = first_player_gamepad();
     const i32 x = gamepad ? SDL_GetGamepadAxis(gamepad->handle, SDL_GAMEPAD_AXIS_LEFTX) : 0;
     return (x > STICK_PUSHED) - (x < -STICK_PUSHED);
+}
+
+// Full screen is switched here as in play; nothing else that keys ask of the program is.
+static void handle_other_key(const SDL_KeyboardEvent& key) {
+    if (host_keymap_matches(ACTION_FULLSCREEN, key.key, (i32)key.scancode, key.mod)) toggle_fullscreen();
 }
 
 // The menu of the save slots
@@ -99,6 +106,7 @@ static void handle_slot_menu_key(const SDL_KeyboardEvent& key) {
     if (!key.down || key.repeat) return;
     if (host_keymap_matches(ACTION_SAVE_STATE_MENU, key.key, (i32)key.scancode, key.mod))
         return close_slot_menu("Save states closed");
+    if (host_keymap_is_chord(key.key, (i32)key.scancode, key.mod)) return handle_other_key(key);
     if (key.key >= SDLK_1 && key.key <= SDLK_9) return select_slot((i32)(key.key - SDLK_1));
     switch (key.key) {
     case SDLK_0: return select_slot(9);
@@ -114,7 +122,7 @@ static void handle_slot_menu_key(const SDL_KeyboardEvent& key) {
     case SDLK_SPACE: return savestate_menu_activate(key.mod & SDL_KMOD_SHIFT);
     case SDLK_L: return savestate_menu_activate(false);
     case SDLK_S: return savestate_menu_activate(true);
-    default: return;
+    default: return handle_other_key(key);
     }
 }
 
@@ -126,10 +134,10 @@ static void handle_slot_menu_pad() {
         pad.last_step = now;
         select_slot(menu_selected_slot + pad.direction);
     }
-    const bool chord = gamepad_hotkey_pressed(PAD_SAVE_STATE_MENU);
+    if (gamepad_hotkey_pressed(PAD_SAVE_STATE_MENU) || (pad.close && !last.close))
+        return close_slot_menu("Save states closed"); // whatever else the chord's buttons mean here
     if (pad.load && !last.load) return savestate_menu_activate(false);
-    if (pad.save && !last.save) return savestate_menu_activate(true);
-    if (chord || (pad.close && !last.close)) close_slot_menu("Save states closed");
+    if (pad.save && !last.save) savestate_menu_activate(true);
 }
 
 // The view of the rewind's snapshots
@@ -141,13 +149,16 @@ void rewind_menu_toggle() {
 }
 
 static void handle_rewind_key(const SDL_KeyboardEvent& key) {
-    if (key.down && !key.repeat && host_keymap_matches(ACTION_REWIND, key.key, (i32)key.scancode, key.mod))
+    if (!key.down || key.repeat) return;
+    if (host_keymap_matches(ACTION_REWIND, key.key, (i32)key.scancode, key.mod))
         rewind_menu.toggle();
+    else
+        handle_other_key(key);
 }
 
 static void handle_rewind_input() {
     enum { SELECT = 0x1, R3 = 0x4, RIGHT = 0x20, LEFT = 0x80, CIRCLE = 0x2000, CROSS = 0x4000 };
-    const bool* keys = SDL_GetKeyboardState(nullptr);
+    const bool* keys = keys_without_chords();
     const u16 pressed = (u16)~pad_player_buttons(0);
     const i32 stick = stick_direction();
     const bool left = keys[SDL_SCANCODE_LEFT] || pressed & LEFT || stick < 0 ||
@@ -156,10 +167,11 @@ static void handle_rewind_input() {
                        gamepad_holds({SDL_GAMEPAD_BUTTON_DPAD_RIGHT});
     const bool load = keys[SDL_SCANCODE_RETURN] || keys[SDL_SCANCODE_SPACE] || pressed & CROSS ||
                       gamepad_holds({SDL_GAMEPAD_BUTTON_SOUTH});
+    const bool chord = gamepad_hotkey_pressed(PAD_REWIND);
     const bool close =
-        keys[SDL_SCANCODE_ESCAPE] || keys[SDL_SCANCODE_BACKSPACE] || pressed & (SELECT | R3 | CIRCLE) ||
+        chord || keys[SDL_SCANCODE_ESCAPE] || keys[SDL_SCANCODE_BACKSPACE] ||
+        pressed & (SELECT | R3 | CIRCLE) ||
         gamepad_holds({SDL_GAMEPAD_BUTTON_EAST, SDL_GAMEPAD_BUTTON_BACK, SDL_GAMEPAD_BUTTON_RIGHT_STICK});
-    gamepad_hotkey_pressed(PAD_REWIND); // one that closes the view must not open it again
     rewind_menu.input(left, right, load, close, host_ticks());
 }
 
@@ -196,5 +208,9 @@ void run_menus() {
     if (!menu_is_open()) return;
     last_event = host_ticks();
     while (menus_step()) SDL_Delay(8);
+    // The game has stood still: nothing goes on from before the menu.
     input_guard_start();
+    ignore_held_hotkeys();
+    fps_readout_restart();
+    frame_stats_pause();
 }

@@ -60,7 +60,7 @@ static PadState read_devices(u32 port, bool analog) {
     if (plays_everything(port))
         for (const HostGamepad& gamepad : host_gamepads())
             add_gamepad(state, gamepad, analog, pad_deadzone(port));
-    const bool* keys = keyboard_takes_part(port) ? keys_for_the_game() : nullptr;
+    const bool* keys = keyboard_takes_part(port) ? keys_without_chords() : nullptr;
     state.buttons &= keybinds_buttons(keys, (int)port + 1);
     if (analog) keybinds_sticks(keys, (int)port + 1, state.sticks);
     return state;
