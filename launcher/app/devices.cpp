@@ -21,6 +21,11 @@ ConnectedDevices FindDevices() {
     return found;
 }
 
+std::string KeyLabel(const std::string& name) {
+    const std::string label = SDL_GetKeyName(SDL_GetKeyFromScancode(SDL_GetScancodeFromName(name.c_str())));
+    return label.empty() ? name : label;
+}
+
 bool WriteSettings(const GameInfo& game, SettingsStore& store) {
     const ConnectedDevices devices = FindDevices();
     if (game.kind == PlayStationDisc)

@@ -31,16 +31,18 @@ static void DrawControllers(dash::Rows& rows, const SettingRow& row, const GameI
 // Read again every second: a player may have the file open beside the launcher.
 static void DrawKeys(dash::Rows& rows, const SettingRow& row, const GameInfo& game, SettingsStore& store) {
     static std::vector<KeyGroup> groups;
-    static std::string folder;
+    static std::string note;
     static double next_look = 0;
     if (ImGui::GetTime() >= next_look) {
-        folder = GameStart(game, false).folder;
-        groups = KeyboardKeys(folder, KeyboardPlayer(store, FindDevices()));
+        const std::string folder = GameStart(game, false).folder;
+        const int player = KeyboardPlayer(store, FindDevices());
+        groups = KeyboardKeys(folder, player, KeyLabel);
+        note = HowToChangeKeys(folder, player);
         next_look = ImGui::GetTime() + 1;
     }
     rows.Header(row.label);
     for (const KeyGroup& group : groups) rows.Info(group.label, group.keys);
-    rows.Note("Other keys: change keybinds.ini, which the game's first start writes into " + folder, true);
+    rows.Note(note, true);
 }
 
 static void DrawModOptions(dash::Rows& rows, const SettingRow& row, const GameInfo& game, SettingsStore&) {

@@ -43,25 +43,34 @@ void AddKey(std::vector<KeyGroup>& rows, const std::string& text) {
 
 } // namespace
 
-std::vector<KeyGroup> KeyboardKeys(const std::string& game_folder, int player) {
+std::vector<KeyGroup> KeyboardKeys(const std::string& game_folder, int player, const KeyLabels& label) {
     std::map<std::string, std::string> bound;
     read_ini(game_folder + "/keybinds.ini",
              [&](const std::string& section, const std::string& key, const std::string& value) {
                  if (section == "player" + std::to_string(player)) bound[key] = value;
              });
     std::vector<KeyGroup> named;
-    for (const auto& [label, inputs] : groups) {
-        named.push_back({label, ""});
+    for (const auto& [group, inputs] : groups) {
+        named.push_back({group, ""});
         for (const Input& input : inputs) {
             const auto found = bound.find(input.name);
-            std::string key = found == bound.end() ? input.usual_key : found->second;
-            if (const size_t comma = key.find(','); comma != std::string::npos)
-                key = string_trimmed(key.substr(0, comma)) + " or " + string_trimmed(key.substr(comma + 1));
-            AddKey(named, std::string(input.label) + ": " + key);
+            const std::string keys = found == bound.end() ? input.usual_key : found->second;
+            const size_t comma = keys.find(',');
+            std::string text = label(string_trimmed(keys.substr(0, comma)));
+            if (comma != std::string::npos) text += " or " + label(string_trimmed(keys.substr(comma + 1)));
+            AddKey(named, std::string(input.label) + ": " + text);
         }
     }
     if (named[0].keys == "Up: Up, Down: Down, Left: Left, Right: Right") named[0].keys = "Arrow keys";
     return named;
+}
+
+std::string HowToChangeKeys(const std::string& game_folder, int player) {
+    std::string text = "Other keys: change [player" + std::to_string(player) +
+                       "] in keybinds.ini, which the game's first start writes into " + game_folder +
+                       ". The file names keys by their places on a US keyboard.";
+    if (player == 2) text += " While player 1's controller is off, the keys of [player1] play, too.";
+    return text;
 }
 
 } // namespace cvf::hub
