@@ -6,6 +6,9 @@
 #include "support/web_server.h"
 #include "work/game_folders.h"
 
+#include "base/checksums.h"
+#include "base/file_content.h"
+
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -37,10 +40,14 @@ struct GameReleases : testing::Test {
         hub.project_rows = {{"Tallhorn", "maker", "tallhorn", "", "", false}};
         SetHub(hub);
     }
-    // A release whose archive holds the program.
+    // A release whose archive holds the program and the list of its files.
     void Publish(const std::string& repo, const std::string& tag, const std::string& name,
                  const std::string& program) {
-        temp.write("pack/" + program, "the program");
+        const std::string bytes = "the program of " + tag, version = tag.substr(tag.find('v') + 1);
+        temp.write("pack/" + program, bytes);
+        temp.write("pack/update-files.txt", "version " + version + "\n" +
+                                                sha256_of(bytes.data(), bytes.size()) + " " +
+                                                std::to_string(bytes.size()) + " " + program + "\n");
         ASSERT_EQ(system(("cd '" + temp.path.string() + "' && bsdtar --format zip -cf " + name +
                           " pack && sha256sum " + name + " >sums")
                              .c_str()),
@@ -78,7 +85,19 @@ TEST_F(GameReleases, AreFoundAndBroughtIntoTheGamesFolder) {
     Wait(game, jobs);
     EXPECT_EQ(jobs.message, "Port version 1.2 is downloaded.");
     EXPECT_EQ(jobs.available_version, "");
-    EXPECT_TRUE(std::filesystem::exists(GameDir(game) + "/Port.exe"));
+    EXPECT_EQ(file_content(GameDir(game) + "/Port.exe"), "the program of packages-v1.2");
+
+    StartDownload(game, server.address, jobs);
+    Wait(game, jobs);
+    EXPECT_EQ(jobs.message, "You have the newest version (1.2).");
+    Publish("maker/games", "packages-v1.3", "Port-1.3-windows-x64.zip", "Port.exe");
+    StartDownload(game, server.address, jobs);
+    Wait(game, jobs);
+    EXPECT_EQ(jobs.message, "Port is updated to version 1.3.");
+    EXPECT_EQ(file_content(GameDir(game) + "/Port.exe"), "the program of packages-v1.3");
+    StartUpdateCheck(game, server.address, jobs);
+    Wait(game, jobs);
+    EXPECT_EQ(jobs.available_version, "");
 
     server.answers.clear();
     StartUpdateCheck(game, server.address, jobs);

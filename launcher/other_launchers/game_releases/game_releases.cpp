@@ -1,5 +1,6 @@
 #include "other_launchers/game_releases/game_releases.h"
 
+#include "updates/file_list.h"
 #include "updates/install_release.h"
 #include "updates/releases.h"
 #include "work/game_folders.h"
@@ -19,18 +20,32 @@ static std::vector<std::string> KeptFiles(const GameInfo& game) {
     return kept;
 }
 
+// Where a release has put it, which isn't where games lie that came with the launcher.
+static bool IsDownloaded(const UpdaterConfig& config) {
+    std::error_code ignored;
+    const std::string& mark = config.program_name.empty() ? config.files_list : config.program_name;
+    return std::filesystem::exists(config.install_dir + "/" + mark, ignored);
+}
+
+// A downloaded game goes its own way; any other has the launcher's version.
+static std::string GameVersion(const UpdaterConfig& config) {
+    const std::optional<FileList> list = ReadFileList(config.install_dir + "/" + config.files_list);
+    if (list && !list->version.empty() && IsDownloaded(config)) return list->version;
+    return Hub().version.empty() ? "0.0.0" : Hub().version;
+}
+
 UpdaterConfig GameUpdaterConfig(const GameInfo& game, const std::string& release_server) {
     UpdaterConfig config;
     if (!release_server.empty()) config.api_base = release_server;
     config.repo = Hub().release_repo;
     config.asset_pattern = std::string(game.short_name) + "-*-windows-x64.zip";
     config.tag_prefix = Hub().release_tag_prefix;
-    config.current_version = Hub().version.empty() ? "0.0.0" : Hub().version;
     config.install_dir = GameDir(game);
     config.program_name = game.kind == PlayStationDisc ? "" : game.exe_name;
     config.keep = KeptFiles(game);
     config.work_dir = DataRoot() + "/cache/downloads/" + game.id;
     config.state_file = GameDir(game) + "/update-state.txt";
+    config.current_version = GameVersion(config);
     return config;
 }
 
@@ -47,8 +62,7 @@ void StartUpdateCheck(const GameInfo& game, const std::string& release_server, G
 void StartDownload(const GameInfo& game, const std::string& release_server, GameJobs& jobs) {
     if (jobs.task.state == Running) return;
     UpdaterConfig config = GameUpdaterConfig(game, release_server);
-    std::error_code ignored;
-    const bool is_there = std::filesystem::exists(GameExePath(game), ignored);
+    const bool is_there = IsDownloaded(config);
     jobs.previous_version = is_there ? config.current_version : "";
     if (!is_there) config.current_version = "0.0.0"; // whatever is out is new
     jobs.kind = GameJobKind::Download;
