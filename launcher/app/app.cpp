@@ -282,7 +282,7 @@ void App::Play(int index) {
     const DiscVariant* disc = ReadInstalledDisc(game).variant;
     const ProgramState program = disc ? CompareGameProgram(game, *disc) : ProgramState::Current;
     if (GameRunning() || program == ProgramState::Current) return PlayWithNote(index);
-    if (program == ProgramState::Missing || settings->GetBool("auto_update", true))
+    if (SettingOrOverride(*settings, "auto_update", true, program == ProgramState::Missing))
         return UpdateAndPlay(index);
     OpenGamePage(index);
     dash::Confirm2(

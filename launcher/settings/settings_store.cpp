@@ -35,6 +35,10 @@ void SettingsStore::SetFloat(std::string_view key, int decimals, float value) {
     Set(key, fmt::format("{:.{}f}", value, decimals));
 }
 
+bool SettingOrOverride(SettingsStore& store, std::string_view key, bool applies, bool forced) {
+    return !applies || forced || store.GetBool(key, true);
+}
+
 std::string MemorySettings::Get(std::string_view key, std::string_view fallback) {
     const auto found = values.find(key);
     return std::string(found == values.end() || found->second.empty() ? fallback : found->second);

@@ -31,6 +31,9 @@ class SettingsStore {
     std::string true_word = "on", false_word = "off";
 };
 
+// A switch that is on until the player turns it off, where it counts at all and nothing asks for it anyway.
+bool SettingOrOverride(SettingsStore& store, std::string_view key, bool applies, bool forced);
+
 // Kept in memory only.
 class MemorySettings : public SettingsStore {
   public:

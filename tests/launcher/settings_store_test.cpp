@@ -38,6 +38,15 @@ TEST(SettingsStore, UnderstandsWhatPeopleWrite) {
     EXPECT_EQ(store.Get("key", ""), "-42");
 }
 
+TEST(SettingsStore, SwitchesThatAreOnCanBeOverridden) {
+    MemorySettings store;
+    EXPECT_TRUE(SettingOrOverride(store, "key", true, false)) << "nobody has chosen";
+    store.SetBool("key", false);
+    EXPECT_FALSE(SettingOrOverride(store, "key", true, false));
+    EXPECT_TRUE(SettingOrOverride(store, "key", true, true));
+    EXPECT_TRUE(SettingOrOverride(store, "key", false, false));
+}
+
 TEST(SettingsStore, CanBeKeptByWhoeverMadeIt) {
     CallbackSettings store("true", "false");
     store.Set("key", "lost");
