@@ -63,12 +63,15 @@ def mods(name, state):
     return {"mods": folder}
 
 
-def play(display, name, state, **more):
-    run = Run(name, settings=SETTINGS, script=DRIVE, folders=mods(name, state), PSX_FAST_FORWARD_SPEED="max",
-              **more).play(display)
+def drive(display, name, folders, **more):
+    run = Run(name, settings=SETTINGS, script=DRIVE, folders=folders, PSX_FAST_FORWARD_SPEED="max", **more).play(display)
     for shot in ("title", "race"):
         shutil.copy(run.folder / f"{shot}.png", out / f"{run.folder.name}_{shot}.png")
     return run
+
+
+def play(display, name, state, **more):
+    return drive(display, name, mods(name, state), **more)
 
 
 def pictures(run):
@@ -123,32 +126,29 @@ def refuse_all(display):
 
 def choose_by_hand(display):
     """What a newcomer writes is no choice: the screen names the file that says so, and the right lines stand ready in
-    state.toml. One of the mods is the README's, another one is broken."""
-    def start(name):
-        run = Run(name, settings=SETTINGS, script=DRIVE[:2] + [f"{TITLE + 4} quit"], folders=folders).play(display)
-        shutil.copy(run.folder / "title.png", out / f"{run.folder.name}_title.png")
-        return run, picture(run.folder / "title.png")[2]
-
+    state.toml. One of the mods is the README's, as it stands there, another one is broken."""
     folders = mods("by hand", '[[package]]\nid = "sample.title"\nenabled = true\n')
-    installed = folders["mods"] / "installed"
-    address = re.search("address = (.*)", (installed / "sample.title/1.0.0/manifest.toml").read_text())[1]
-    smallest = re.search(r"(?s)manifest.toml:\n\n(.*?)\n\n", README.read_text())[1].replace("0x80010000", address)
-    for name, text in {"me.title/1.0.0": smallest, "me.broken/1.0.0": "format_version = 7\nid = me.broken\n"}.items():
-        (installed / name).mkdir(parents=True)
-        (installed / name / "manifest.toml").write_text(text)
-    run, rows = start("by hand")
+    path, smallest = re.search(r"(?s)mods/(\S+/manifest.toml):\n\n(.*?)\n\n", README.read_text()).groups()
+    broken = folders["mods"] / "installed/me.broken/1.0.0/manifest.toml"
+    for manifest, text in {folders["mods"] / path: smallest, broken: "format_version = 7\nid = me.broken\n"}.items():
+        manifest.parent.mkdir(parents=True)
+        manifest.write_text(text)
+    run = drive(display, "by hand", folders)
     said = (run.folder / "mods/log.txt").read_text()
     assert "me.broken/1.0.0/manifest.toml: " in said and "what [[package]] says of sample.title was left out" in said, said
-    assert any(8 * b"\x20\x20\x20" in row for row in rows[:40]), "no message over the picture"
+    rows, stock = picture(run.folder / "title.png")[2][:40], pictures(run)
+    assert any(8 * b"\x20\x20\x20" in row for row in rows), "no message over the picture"
 
     state = (run.folder / "mods/state.toml").read_text()
-    shutil.rmtree(installed / "me.broken")
-    for name, lines in {"uncommented feature": '#[[feature]]\n#package_id = "sample.title"\n#id = "title"\n#enabled = true\n',
-                        "uncommented package": '#[[package]]\n#id = "me.title"\n#enabled = true\n'}.items():
+    broken.unlink()
+    for name, lines, changes in (
+            ("uncommented feature", '#[[feature]]\n#package_id = "sample.title"\n#id = "title"\n#enabled = true\n', [True, False]),
+            ("uncommented package", '#[[package]]\n#id = "me.no-trees"\n#enabled = true\n', [False, True])):
         assert lines in state, state
         (folders["mods"] / "state.toml").write_text(state.replace(lines, lines.replace("#", "")))
-        run, changed = start(name)
-        assert changed[40:] != rows[40:] and not (run.folder / "mods/log.txt").exists(), name
+        run = drive(display, name, folders)
+        changed = [now != before for now, before in zip(pictures(run), stock)]
+        assert changed == changes and not (run.folder / "mods/log.txt").exists(), (name, changed)
 
 
 def play_launchers_choice(display):
