@@ -81,7 +81,7 @@ bool activate_bios(const BiosSelection& selection) {
     show_message(
         "BIOS Not Prepared",
         fmt::format(
-            "Could not build a backend for this BIOS: {}\n\nSee the log beside the executable. Clear the BIOS field to play on the bundled OpenBIOS.",
+            "Could not build a backend for this BIOS: {}\n\nThe program's output says more. A game that can be played on the bundled OpenBIOS starts on that now.",
             reason)
             .c_str());
     return false;

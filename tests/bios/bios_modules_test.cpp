@@ -117,7 +117,7 @@ TEST_F(BiosModules, a_build_cut_off_leaves_nothing_behind) {
     EXPECT_THAT(
         printed,
         HasSubstr(
-            "BIOS Not Prepared: Could not build a backend for this BIOS: bios_module_build.py exited -1"));
+            "BIOS Not Prepared: Could not build a backend for this BIOS: bios_module_build.py exited -1 (see log above)\n\nThe program's output says more. A game that can be played on the bundled OpenBIOS starts on that now.\n"));
     EXPECT_TRUE(fs::is_empty(cached().parent_path()));
     unsetenv("STUB_FAILURE");
     EXPECT_TRUE(start()) << printed;

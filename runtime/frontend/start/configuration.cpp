@@ -37,7 +37,7 @@ void explain_missing_file(const std::string& prompt, const char* option) {
     else
         fprintf(
             stderr,
-            "vantrel: no graphical file picker on this platform — '%s'\n  must be supplied on the command line:  %s <path>\n  Example:  ./<game-exe> --game game.toml --bios /path/to/SCPH1001.BIN --disc /path/to/game.cue\n  (or set the path in game.toml). See the game's README, \"Building From Source\".\n",
+            "vantrel: no graphical file picker on this platform — '%s'\n  must be supplied on the command line:  %s <path>\n  Example:  ./<game-exe> --game game.toml --bios /path/to/SCPH1001.BIN --disc /path/to/game.cue\n  (or set the path in game.toml).\n",
             prompt.c_str(), option);
 }
 
