@@ -182,27 +182,51 @@ TEST_F(OpenGl, PrimitivesAreTexturedFromWhatAModBrings) {
     start(2);
     gp0({0x0200F800, at(0, 0), at(64, 256)}); // VRAM's own texture is green
     mod_set_texture_provider(provide);
-    const auto draw = [](int x) { // 6 x 3 texels of a texture with a palette
-        gp0({0xE1000000, 0x65808080, at(x, 0), 0, at(6, 3)});
+    const auto draw = [](int x) { // 6 x 3 texels without a palette
+        gp0({0xE1000100, 0x65808080, at(x, 0), 0, at(6, 3)});
     };
     EXPECT_EQ(gl_select_custom_texture(9), 0);
     draw(100);
     EXPECT_EQ(gl_select_custom_texture(7), 1);
     draw(110);
     EXPECT_EQ(gl_select_custom_texture(7), 1);
-    gp0({0x25808080, at(120, 0), 0, at(124, 0), 4, at(120, 2), 2 << 8}); // a triangle
+    gp0({0x25808080, at(120, 0), 0, at(124, 0), 0x100 << 16 | 4, at(120, 2), 2 << 8}); // a triangle
     EXPECT_EQ(gl_select_custom_texture(0), 1);
     draw(130);
     EXPECT_EQ(provider_calls, 2) << "once for each";
 
     for (const int x : {100, 130}) EXPECT_EQ(pixel(x, 1), 0x03E0);
-    const u16 expected[3][6] = {{0x001F, 0x001F, 0x001F, 0xFFFF, 0xFFFF, 0xFFFF},
-                                {0x7C00, 0x7C00, 0x7C00, 0xFFFF, 0xFFFF, 0xFFFF},
-                                {0x7C00, 0x7C00, 0x7C00, 0xFFFF, 0xFFFF, 0xFFFF}};
+    const u16 expected[3][6] = {{0x001F, 0x001F, 0x001F, 0xFFFF}, {0x7C00, 0x7C00, 0x7C00, 0xFFFF}, {}};
     for (int y = 0; y < 3; y++)
         for (int x = 0; x < 6; x++) EXPECT_EQ(pixel(110 + x, y), expected[y][x]) << x << ", " << y;
     EXPECT_EQ(pixel(121, 0), 0x001F);
     EXPECT_EQ(pixel(120, 1), 0x7C00);
     mod_set_texture_provider(nullptr);
     mod_texture_table[7] = {};
+}
+
+// Four texels in the second page's first word, by numbers of a palette that stands in the second row.
+TEST_F(OpenGl, ATextureOfAModHasPagesAndPalettes) {
+    static u16 texels[2][65] = {{}, {0, 0x001F, 0x7C00, 0xFFFF}};
+    texels[0][64] = 0x3210;
+    mod_texture_table[5] = {texels[0], 65, 2};
+    start(2);
+    gp0({0x0200F800, at(0, 1), at(16, 1)}); // VRAM's own palette is green
+    const auto expect_drawn = [](int x, std::initializer_list<u16> expected) {
+        gp0({0xE1000001, 0x65808080, at(x, 0), 1 << 22, at(5, 1)}); // 4 bits a texel
+        for (const u16 colour : expected) EXPECT_EQ(pixel(x++, 0), colour) << x - 1;
+    };
+    EXPECT_EQ(gl_select_custom_texture(5), 1);
+    expect_drawn(200, {0, 0x001F, 0x7C00, 0xFFFF, 0});
+    EXPECT_EQ(gl_select_custom_texture_flagged(5), 1);
+    expect_drawn(210, {0x03E0, 0x03E0, 0x03E0, 0x03E0, 0x03E0});
+    EXPECT_EQ(gl_select_custom_texture(5), 1);
+    expect_drawn(220, {0, 0x001F, 0x7C00, 0xFFFF, 0});
+    mod_texture_table[5] = {};
+
+    EXPECT_EQ(mod_custom_texture_test(5, 0, 1), 0) << "the switch is off";
+    EXPECT_EQ(mod_set_custom_texture_switch(2), 1);
+    for (const int mode : {0, 1, 2, 3}) EXPECT_EQ(mod_custom_texture_test(5, 0, mode), mode != 2);
+    EXPECT_EQ(mod_custom_texture_test(5, 1, 1) + mod_custom_texture_test(0, 0, 1), 0);
+    EXPECT_EQ(mod_set_custom_texture_switch(0), 0);
 }

@@ -26,7 +26,7 @@ struct BatchKind {
     bool two_passes; // holds one primitive
     i32 filter;
     i32 stretched;
-    GLuint texture; // 0 = VRAM's words
+    GlCustomTexture texture;
     bool operator==(const BatchKind&) const = default;
 };
 static BatchKind kind;
@@ -101,7 +101,9 @@ void gl_flush_batch() {
     const DrawProgram& program = gl_programs.draw[kind.filter];
     gl_use_program(program.program);
     gl_use_vertices(vertex_array);
-    kind.texture ? gl_use_texture(UNIT_WORDS, kind.texture) : gl_use_vram_words();
+    const GlCustomTexture custom = kind.texture;
+    custom.texture ? gl_use_texture(UNIT_WORDS, custom.texture) : gl_use_vram_words();
+    if (custom.vram_palette) gl_use_vram_words(UNIT_EXTRA), gl.Uniform1i(program.palettes, UNIT_EXTRA);
     gl.BufferData(GL_ARRAY_BUFFER, vertex_count * (GLsizeiptr)sizeof(GlVertex), vertices, GL_STREAM_DRAW);
     const VramRect& area = kind.area;
     gl_for_surfaces([&](const GlSurface& surface) {
@@ -110,6 +112,7 @@ void gl_flush_batch() {
     if (gl_wide_target && reaches_margins())
         for (const GlWidePart& part : gl_wide_parts(kind.stretched, area.y0, area.height()))
             draw_on(*gl_wide_target, part.clip, program, part.stretch);
+    if (custom.vram_palette) gl.Uniform1i(program.palettes, UNIT_WORDS);
     vertex_count = 0;
     gl_stats.batches++;
 }

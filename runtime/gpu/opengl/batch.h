@@ -2,7 +2,7 @@
 // textures, palettes and texture windows travel with the vertices, so neighbours may differ in all of them.
 #pragma once
 
-#include "gpu/opengl/functions.h"
+#include "gpu/opengl/custom_textures.h"
 #include "gpu/opengl/vram_rects.h"
 
 #include "base/types.h"
@@ -23,7 +23,7 @@ struct GlPrimitive {
     i32 filter;       // 0 nearest, 1 bilinear, 2 stable
     VramRect covered; // inside the drawing area
     i32 stretched;    // on a wide surface: 0 no, 1 across its width, 2 beyond the picture's old edges
-    GLuint texture;   // in place of VRAM's words; 0 = those
+    GlCustomTexture texture;
 };
 
 bool gl_create_batch();

@@ -1,6 +1,6 @@
-// Textures that a mod's code brings along: while one is selected, primitives are textured from it and not
-// from VRAM. Its texels are VRAM words; u and v count them from its upper left corner, and its edge goes on
-// for ever.
+// Textures that a mod's code brings along: while one is selected, it stands in VRAM's place for whatever is
+// textured. Its words lie from VRAM's upper left corner on, and a primitive's page, colour depth and palette
+// mean the same places as ever; beyond its edges everything is transparent.
 #pragma once
 
 #include "gpu/opengl/functions.h"
@@ -17,12 +17,20 @@ typedef void ModTextureProvider(u32 id, i32* width, i32* height);
 void mod_set_texture_provider(ModTextureProvider* provider);    // null: nobody
 const u16* mod_texture_lookup(u32 id, i32* width, i32* height); // null: there is none
 
-// For the primitives from now on; 0 = VRAM again. Answers 0 when it can't be had, and nothing changes.
+// For the primitives from now on; 0 = VRAM again. Answers 0 when it can't be had, and nothing changes. The
+// flagged one leaves palettes to VRAM.
 int gl_select_custom_texture(u32 id);
+int gl_select_custom_texture_flagged(u32 id);
+
+// 1 while the switch is on, for a selected texture that isn't flagged and each blending but the difference
+// (mode 2).
+int mod_custom_texture_test(u32 selected, int flagged, int mode);
+int mod_set_custom_texture_switch(int on); // answers what it is now
 
 struct GlCustomTexture {
     GLuint texture; // 0 = none
-    i32 width, height;
+    bool vram_palette;
+    bool operator==(const GlCustomTexture&) const = default;
 };
 extern GlCustomTexture gl_custom_texture; // the selected one
 void gl_delete_custom_textures();

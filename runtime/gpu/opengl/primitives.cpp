@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 GlDrawState gl_draw_state;
 
@@ -51,19 +50,8 @@ static VramRect covered_by(const GlVertex* vertices, i32 count) {
         .within(ALL_OF_VRAM);
 }
 
-// The whole of it takes the place of the texture page, without palette and window.
-static void texture_from(const GlCustomTexture& texture, GlVertex* vertices, i32 count) {
-    const u8 last[2] = {(u8)std::min(texture.width - 1, 255), (u8)std::min(texture.height - 1, 255)};
-    for (GlVertex& vertex : std::span(vertices, (size_t)count)) {
-        vertex.texture = (vertex.texture & 0x780) | 2 << 5;
-        vertex.window &= 1 << 20;
-        for (i32 i = 0; i < 4; i++) vertex.limits[i] = std::min(vertex.limits[i], last[i & 1]);
-    }
-}
-
-static void emit(bool textured, i32 filter, GlVertex* vertices, i32 count) {
-    const GLuint texture = textured ? gl_custom_texture.texture : 0;
-    if (texture) texture_from(gl_custom_texture, vertices, count);
+static void emit(bool textured, i32 filter, const GlVertex* vertices, i32 count) {
+    const GlCustomTexture texture = textured ? gl_custom_texture : GlCustomTexture{};
     VramRect covered = covered_by(vertices, count);
     // What lies beside the drawing area changes a wide surface in these rows.
     if (gl_wide_target && covered.x0 > covered.x1) covered.x0 = covered.x1 = sw_area_x1;

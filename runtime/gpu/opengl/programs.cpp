@@ -53,7 +53,7 @@ flat in uvec4 v_limits; // lowest u and v, highest u and v
 flat in uvec2 v_texture;
 flat in int v_in_perspective;
 
-uniform usampler2D u_words;
+uniform usampler2D u_words, u_palettes;
 uniform int u_texels;
 uniform float u_shift;
 
@@ -64,7 +64,9 @@ const uint DEPTH_4 = 0u, DEPTH_8 = 1u, UNTEXTURED = 3u;
 
 uint bits(uint word, int first, int count) { return word >> first & (1u << count) - 1u; }
 
-uint word_at(uint x, uint y) { return texelFetch(u_words, ivec2(x & 1023u, y & 511u), 0).r; }
+ivec2 in_vram(uint x, uint y) { return ivec2(x & 1023u, y & 511u); }
+uint word_at(uint x, uint y) { return texelFetch(u_words, in_vram(x, y), 0).r; }
+uint palette_at(uint x, uint y) { return texelFetch(u_palettes, in_vram(x, y), 0).r; }
 
 vec3 colour_of(uint texel) {
     return vec3(bits(texel, 0, 5), bits(texel, 5, 5), bits(texel, 10, 5)) * (8.0 / 255.0);
@@ -83,9 +85,9 @@ uint texel_at(ivec2 at) {
     uint x = bits(source, 0, 4) * 64u, y = bits(source, 4, 1) * 256u + uv.y;
     uint depth = bits(source, 5, 2), clut_x = bits(source, 11, 10), clut_y = bits(source, 21, 9);
     if (depth == DEPTH_4)
-        return word_at(clut_x + (word_at(x + (uv.x >> 2u), y) >> (uv.x & 3u) * 4u & 15u), clut_y);
+        return palette_at(clut_x + (word_at(x + (uv.x >> 2u), y) >> (uv.x & 3u) * 4u & 15u), clut_y);
     if (depth == DEPTH_8)
-        return word_at(clut_x + (word_at(x + (uv.x >> 1u), y) >> (uv.x & 1u) * 8u & 255u), clut_y);
+        return palette_at(clut_x + (word_at(x + (uv.x >> 1u), y) >> (uv.x & 1u) * 8u & 255u), clut_y);
     return word_at(x + uv.x, y);
 }
 
@@ -284,9 +286,11 @@ static bool build_draw_program(DrawProgram& draw, i32 filter) {
     draw.program = gl_build_program(draw_vertex_source, (head + draw_fragment_source).c_str());
     if (!draw.program) return false;
     read_from(draw.program, "u_words", UNIT_WORDS);
+    read_from(draw.program, "u_palettes", UNIT_WORDS);
     draw.place = uniform(draw.program, "u_place");
     draw.texels = uniform(draw.program, "u_texels");
     draw.shift = uniform(draw.program, "u_shift");
+    draw.palettes = uniform(draw.program, "u_palettes");
     return true;
 }
 

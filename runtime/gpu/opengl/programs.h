@@ -17,7 +17,8 @@ struct DrawProgram {
     GLuint program;
     GLint place; // what is added to a VRAM position, and 2 over the target's size in VRAM pixels
     GLint texels;
-    GLint shift; // from a fragment's coordinates to where filters sample
+    GLint shift;    // from a fragment's coordinates to where filters sample
+    GLint palettes; // the unit that they are read from: UNIT_WORDS, like the texture
 };
 // Fills the clipped part of a surface from the 16-bit words of VRAM.
 struct UploadProgram {

@@ -39,7 +39,7 @@ void gl_delete_vram_words() {
     words = words_framebuffer = 0;
 }
 
-void gl_use_vram_words() { gl_use_texture(UNIT_WORDS, words); }
+void gl_use_vram_words(GlUnit unit) { gl_use_texture(unit, words); }
 
 static u64 tile_columns(i32 x0, i32 x1) { return ~0ull >> (63 - x1 / 16) & ~0ull << x0 / 16; }
 

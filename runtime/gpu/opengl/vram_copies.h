@@ -1,12 +1,13 @@
 // Keeps the copies of VRAM in step: which parts of which copy are newer than the others.
 #pragma once
 
+#include "gpu/opengl/programs.h"
 #include "gpu/opengl/surfaces.h"
 #include "gpu/opengl/vram_rects.h"
 
 bool gl_create_vram_words(); // the texture of 16-bit words
 void gl_delete_vram_words();
-void gl_use_vram_words(); // as what programs read from
+void gl_use_vram_words(GlUnit unit = UNIT_WORDS); // as what programs read from
 
 // gpu_vram is newer there. The wrapped form takes a rectangle that may cross the edges.
 void gl_mark_vram_dirty(i32 x0, i32 y0, i32 x1, i32 y1);
