@@ -2,6 +2,8 @@
 #include "gpu/display_aspect.h"
 #include "gpu/opengl/pipeline.h"
 #include "gpu/opengl/presentation.h"
+#include "gpu/opengl/programs.h"
+#include "gpu/opengl/state.h"
 #include "gpu/opengl/wide_drawing.h"
 #include "gpu/opengl/wide_surfaces.h"
 #include "gpu/widescreen_hooks.h"
@@ -9,6 +11,7 @@
 
 #include <cstdlib>
 #include <random>
+#include <utility>
 #include <vector>
 
 enum { KEY = 320, WIDTH = 426, MARGIN = 53, ROWS = 240 };
@@ -162,6 +165,53 @@ TEST_F(OpenGl, PicturesWiderThanTheCardsTexturesStayAtFourByThree) {
     EXPECT_EQ(num * 480, den * 1022) << "511 columns";
     num = 16, den = 9;
     EXPECT_FALSE(gl_limit_wide_aspect(320, &num, &den));
+}
+
+static u32 middle_of_window() {
+    u32 colour;
+    gl_read_from(0);
+    gl.ReadPixels(320, 240, 1, 1, GL_BGRA, GL_UNSIGNED_BYTE, &colour);
+    return colour & 0xFFFFFF;
+}
+
+static void show_red(int margin) {
+    active_backend->set_wide_surface(320 + 2 * margin, margin);
+    active_backend->select_wide_surface(KEY);
+    gp0({0x600000F8, at(KEY, 0), at(320, ROWS)});
+    ASSERT_TRUE(gl_present_wide_display(KEY, 0, ROWS, 0));
+    EXPECT_EQ(middle_of_window(), 0xFF0000u) << margin;
+}
+
+// Some drivers give a new texture the name of one that was deleted, and none of its places.
+static GLuint free_name;
+static void APIENTRY free_texture(GLsizei, const GLuint* texture) {
+    free_name = *texture;
+    for (u32 unit = 0; unit <= UNIT_COLOURS; unit++) {
+        GLint bound, active;
+        gl.GetIntegerv(GL_ACTIVE_TEXTURE, &active);
+        gl.ActiveTexture(GL_TEXTURE0 + unit);
+        gl.GetIntegerv(GL_TEXTURE_BINDING_2D, &bound);
+        if ((GLuint)bound == free_name) gl.BindTexture(GL_TEXTURE_2D, 0);
+        gl.ActiveTexture((GLenum)active);
+    }
+}
+
+TEST_F(OpenGl, APictureOfAnotherWidthIsSeenOnEveryDriver) {
+    start();
+    gpu_write_gp1(0x03000000); // display on
+    show_red(53);
+    static const auto make_texture = gl.GenTextures;
+    const auto delete_texture = gl.DeleteTextures;
+    gl.DeleteTextures = free_texture;
+    gl.GenTextures = [](GLsizei count, GLuint* texture) {
+        free_name ? void(*texture = std::exchange(free_name, 0)) : make_texture(count, texture);
+    };
+    show_red(60);
+    gl.GenTextures = make_texture, gl.DeleteTextures = delete_texture;
+
+    active_backend->set_wide_surface(0, 0); // while a menu stands over the picture
+    gl_present_last_frame();
+    EXPECT_EQ(middle_of_window(), 0u);
 }
 
 // A vertex word ends at 1023; precise positions go on.

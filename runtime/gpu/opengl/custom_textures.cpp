@@ -40,12 +40,11 @@ static GLuint upload(u32 id) {
         std::copy_n(pixels + (size_t)row * (size_t)width, std::min(width, +VRAM_WIDTH),
                     &words[(size_t)row * VRAM_WIDTH]);
     gl_drain_errors();
-    GLuint texture = gl_create_texture(UNIT_EXTRA, GL_NEAREST);
+    const GLuint texture = gl_create_texture(UNIT_EXTRA, GL_NEAREST);
     gl.TexImage2D(GL_TEXTURE_2D, 0, GL_R16UI, VRAM_WIDTH, VRAM_HEIGHT, 0, GL_RED_INTEGER, GL_UNSIGNED_SHORT,
                   words.data());
     if (gl.GetError() == GL_NO_ERROR) return texture;
-    gl_use_texture(UNIT_EXTRA, 0);
-    gl.DeleteTextures(1, &texture);
+    gl_delete_texture(texture);
     return 0;
 }
 
@@ -70,7 +69,7 @@ int mod_custom_texture_test(u32 selected, int flagged, int mode) {
 }
 
 void gl_delete_custom_textures() {
-    for (const auto& [id, texture] : on_card) gl.DeleteTextures(1, &texture);
+    for (const auto& [id, texture] : on_card) gl_delete_texture(texture);
     on_card.clear();
     gl_custom_texture = {};
 }

@@ -52,6 +52,7 @@
     F(GetShaderiv)                                                                                           \
     F(GetString)                                                                                             \
     F(GetUniformLocation)                                                                                    \
+    F(IsTexture)                                                                                             \
     F(LinkProgram)                                                                                           \
     F(PixelStorei)                                                                                           \
     F(ReadBuffer)                                                                                            \

@@ -63,7 +63,7 @@ bool gl_create_presentation() {
 }
 
 static void delete_pixels(PixelTexture& pixels) {
-    gl.DeleteTextures(1, &pixels.texture);
+    gl_delete_texture(pixels.texture);
     pixels = {};
 }
 
@@ -280,7 +280,7 @@ static void report_errors() {
     reported = true;
 }
 
-void gl_present_last_frame() {
+static void present() {
     const Window window = window_size();
     if (window.width < 1 || window.height < 1) return;
     gl_draw_to(0, {0, 0, window.width, window.height});
@@ -303,6 +303,12 @@ void gl_present_last_frame() {
     shown.aspect_num = selected_display_aspect_num, shown.aspect_den = selected_display_aspect_den;
     shown.redraws = settings.redraws;
     shown.skipped = 0;
+}
+
+void gl_present_last_frame() {
+    // A state that was loaded in the meantime may have taken the surface away.
+    if (shown.kind > shown.BLACK && !gl.IsTexture(shown.source.texture)) shown.kind = shown.BLACK;
+    present();
 }
 
 static bool crosses_edge(const GlRect& display) {
@@ -398,7 +404,7 @@ static void blend_display(const GlSurface& surface, bool changed) {
     shown.blended = true;
     gl_present_blended([](GLuint texture) {
         shown.source.texture = texture;
-        gl_present_last_frame();
+        present();
     });
 }
 
@@ -415,7 +421,7 @@ void gl_present_display(i32 x, i32 y, i32 width, i32 height, int smooth, int fit
     if (blends)
         blend_display(surface, changed);
     else
-        gl_present_last_frame();
+        present();
 }
 
 int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth) {
@@ -431,7 +437,7 @@ int gl_present_wide_display(i32 key, i32 y, i32 height, int smooth) {
     if (blends)
         blend_display(surface, changed);
     else
-        gl_present_last_frame();
+        present();
     return 1;
 }
 
@@ -445,13 +451,13 @@ void gl_present_rgba(const u32* pixels, i32 width, i32 height, int smooth, int f
     shown.lines = height;
     shown.share = (float)columns / (float)width;
     shown.smooth = smooth && settings.present_filter > 0, shown.fit43 = fit43;
-    gl_present_last_frame();
+    present();
 }
 
 void gl_present_black() {
     gl_reset_blending();
     shown.kind = shown.BLACK;
-    gl_present_last_frame();
+    present();
 }
 
 int gl_window_to_display(float* u, float* v, float window_x, float window_y) {

@@ -20,8 +20,7 @@ bool gl_size_target(GlTarget& target, i32 width, i32 height) {
 void gl_delete_target(GlTarget& target) {
     gl_draw_to(0, {});
     gl_read_from(0);
-    gl_use_texture(UNIT_PICTURE, 0);
     gl.DeleteFramebuffers(1, &target.framebuffer);
-    gl.DeleteTextures(1, &target.texture);
+    gl_delete_texture(target.texture);
     target = {};
 }

@@ -67,6 +67,12 @@ void gl_use_texture(u32 unit, GLuint texture) {
     bound.textures[unit] = texture;
 }
 
+void gl_delete_texture(GLuint texture) {
+    for (GLuint& bound_texture : bound.textures)
+        if (bound_texture == texture) bound_texture = 0; // as the driver does
+    gl.DeleteTextures(1, &texture);
+}
+
 void gl_draw_everywhere() {
     if (!no_attributes) gl.GenVertexArrays(1, &no_attributes);
     gl_use_vertices(no_attributes);

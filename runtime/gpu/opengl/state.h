@@ -20,6 +20,7 @@ void gl_clip_nothing();
 void gl_use_program(GLuint program);
 void gl_use_vertices(GLuint array);
 void gl_use_texture(u32 unit, GLuint texture); // and what is said about textures from now on means this one
+void gl_delete_texture(GLuint texture);        // the driver may give its name to the next one
 void gl_draw_everywhere(); // a triangle over the whole target, for programs without attributes
 
 // The console's blends: source plus or minus destination times the second colour's alpha; alpha is replaced.

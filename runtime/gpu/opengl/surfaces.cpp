@@ -75,10 +75,9 @@ bool gl_create_surface(GlSurface& surface, i32 first_column, i32 columns, i32 sc
 void gl_delete_surface(GlSurface& surface) {
     gl_draw_to(0, {});
     gl_read_from(0);
-    gl_use_texture(UNIT_SURFACE, 0);
     gl.DeleteFramebuffers(1, &surface.framebuffer);
     gl.DeleteFramebuffers(1, &surface.stencil_framebuffer);
     gl.DeleteRenderbuffers(1, &surface.depth_stencil);
-    gl.DeleteTextures(1, &surface.texture);
+    gl_delete_texture(surface.texture);
     surface = {};
 }

@@ -35,7 +35,7 @@ bool gl_create_vram_words() {
 
 void gl_delete_vram_words() {
     gl.DeleteFramebuffers(1, &words_framebuffer);
-    gl.DeleteTextures(1, &words);
+    gl_delete_texture(words);
     words = words_framebuffer = 0;
 }
 

@@ -50,7 +50,7 @@ static struct {
 
 void gl_delete_copy_scratch() {
     gl.DeleteFramebuffers(1, &scratch.framebuffer);
-    gl.DeleteTextures(1, &scratch.texture);
+    gl_delete_texture(scratch.texture);
     scratch = {};
 }
 
