@@ -80,19 +80,18 @@ struct {
 } outside_handlers; // slow polls of the frame
 u32 last_recorded_istat;
 
-struct IrqContextRecord {
-    u64 sequence, cycle;
-    u32 vblank;
-    u32 epc, exit_pc, result;
-    u32 same_thread, restored;
-    u32 v0_exit, v0_saved, v1_exit, v1_saved;
-};
+// Polls since power-on. A loaded state sets tot_chk and fast_m back, and fast_m is narrow.
+struct {
+    u64 slow, quiet;
+    u32 quiet_counted; // of fast_m
+} poll_totals;
+
 TraceRing<IrqContextRecord, 4096> irqctx_ring;
 
 struct Delivery {
     u32 gpr[32], hi, lo, sr;
     u32 tcb;
-    u32 i_stat;
+    u32 i_stat, vblank;
     u32 epc;
 };
 
@@ -311,7 +310,7 @@ void log_delivery(const CpuContext* ctx, const Delivery* d, u32 result, bool sam
     IrqContextRecord& record = irqctx_ring.next();
     record = {irqctx_ring.sequence - 1,
               psx_current_cycle(),
-              d->i_stat & i_mask & 1,
+              d->vblank,
               d->epc,
               ctx->resume_pc,
               result,
@@ -331,6 +330,8 @@ void enter_exception(CpuContext* ctx, Delivery* d, u32 hint) {
     save_registers(ctx, d);
     d->sr = ctx->cop0[COP0_SR];
     d->i_stat = i_stat;
+    d->vblank = i_stat & i_mask & 1u << IRQ_VBLANK;
+    irq_poll_counters.vblanks += d->vblank;
     d->tcb = current_tcb(ctx);
     ctx->cop0[COP0_CAUSE] &= ~0x7Cu; // code 0: interrupt
     sync_cause_ip2();
@@ -412,12 +413,23 @@ bool handler_can_be_left(const CpuContext* ctx) {
     scheduler_go_on_at(pc);
 }
 
+u64 quiet_polls() { // a handler's don't count
+    return poll_totals.quiet + (exception_state ? 0 : fast_m - poll_totals.quiet_counted);
+}
+
+void count_quiet_polls() {
+    poll_totals.quiet = quiet_polls();
+    if (!exception_state) poll_totals.quiet_counted = fast_m;
+}
+
 void begin_slow_poll(u32 hint) {
     irq_chk_pc = hint;
     irq_chk_cyc = psx_current_cycle();
     poll_depth++;
     tot_chk++;
+    poll_totals.slow++;
     if (exception_state) return;
+    count_quiet_polls();
     if (outside_handlers.frame != (u32)frame_number) outside_handlers = {(u32)frame_number, 0};
     outside_handlers.count++;
 }
@@ -512,8 +524,8 @@ void irq_deliverable_stats(IrqDeliverableStats* out) { *out = deliverable_stats;
 
 void irq_poll_path_stats(IrqPollPaths* out) {
     const IrqPollCounters& c = irq_poll_counters;
-    *out = {tot_chk + fast_m, c.masked, fast_m - std::min<u64>(fast_m, c.masked),
-            tot_chk,          c.judged, c.delivered};
+    const u64 quiet = quiet_polls(), slow = poll_totals.slow;
+    *out = {slow + quiet, c.masked, quiet - std::min(quiet, c.masked), slow, c.judged, c.delivered};
 }
 
 void irq_poll_stats(u64* slow_polls, u32* outside_handlers_this_frame, u32* in_exception, u64* recheck_cycles,
@@ -582,6 +594,7 @@ void psx_exception_restart() {
 }
 
 void reset_exception_state() {
+    count_quiet_polls();
     irq_recheck_deadline = 0;
     exception_state = 0;
     exception_nest = 0;
@@ -593,8 +606,8 @@ void reset_exception_state() {
     exception_switch_back = 0;
     checkpoint_target_pc = irq_chk_pc = 0;
     dirty_resume = dirty_resume_site = 0;
-    tot_chk = fast_m = 0;
-    irq_poll_counters.masked = 0;
+    tot_chk = fast_m = poll_totals.quiet_counted = 0;
+    outside_handlers = {};
     poll_depth = 0;
     irq_chk_cyc = ~0ull;
     note_port_progress();
@@ -605,6 +618,7 @@ void irq_state_reset() {
     i_stat = i_mask = frame_cycles = 0;
     dispatch_depth = 0;
     irq_poll_counters = {};
+    poll_totals = {};
     sync_cause_ip2();
 }
 
@@ -627,6 +641,12 @@ int psx_resume_pc_safe(u32 pc) {
 
 void set_resume_hints(u32 pc) {
     if (pc && pc % 4 == 0) checkpoint_target_pc = irq_chk_pc = pc;
+}
+
+u32 irqctx_ring_copy(IrqContextRecord* out, u32 max) {
+    const u32 count = std::min(irqctx_ring.held(), max);
+    for (u32 i = 0; i < count; i++) out[i] = irqctx_ring.newest(count - 1 - i);
+    return count;
 }
 
 void irqctx_ring_print_last(const char* label) {

@@ -81,6 +81,15 @@ void irq_state_reset(void);
 void want_safe_point(int wanted); // safe_point_services runs at the next polls outside handlers, until 0
 int psx_resume_pc_safe(u32 pc);
 void set_resume_hints(u32 pc);
+
+typedef struct IrqContextRecord { // of one delivery
+    u64 sequence, cycle;
+    u32 vblank;
+    u32 epc, exit_pc, result; // ExceptionResult
+    u32 same_thread, restored;
+    u32 v0_exit, v0_saved, v1_exit, v1_saved;
+} IrqContextRecord;
+u32 irqctx_ring_copy(IrqContextRecord* out, u32 max); // the newest, oldest first
 void irqctx_ring_print_last(const char* label);
 
 u8 get_exception_state(void);
@@ -94,10 +103,10 @@ u32 get_dirty_resume(void);
 u32 get_dirty_resume_site(void);
 
 typedef struct IrqPollCounters {
-    u64 delivered;
-    u64 refused_nested; // gated inside a handler
-    u64 masked;         // quiet polls with an interrupt that the processor doesn't take
-    u64 judged;         // polls that found one and looked whether it can be delivered
+    u64 delivered, vblanks; // the second: of the first, those with a vertical blank
+    u64 refused_nested;     // gated inside a handler
+    u64 masked;             // quiet polls with an interrupt that the processor doesn't take
+    u64 judged;             // polls that found one and looked whether it can be delivered
 } IrqPollCounters;
 extern IrqPollCounters irq_poll_counters;
 

@@ -7,7 +7,9 @@
 #include "frontend/input/start_probes.h"
 #include "frontend/start/netplay.h"
 #include "gpu/gpu.h"
+#include "overlays/capture.h"
 #include "processor/interpreter.h"
+#include "processor/interrupt_poll.h"
 #include "support/json.h"
 #include "support/temp_folder.h"
 
@@ -70,9 +72,12 @@ TEST(PerformanceReport, BenchmarkLineAtItsFrame) {
     EXPECT_EQ(run_frames(1, 199),
               "vantrel: runtime perf diagnostics enabled: interval=5000 ms, bench=100:200\n");
     EXPECT_EQ(GetCapturedStderr(), "vantrel: ignoring invalid PSX_RUNTIME_PERF_DIAG_MS='5s'\n");
+    overlay_capture_stats.triggers += 5;
+    overlay_capture_stats.compilations += 2;
     const std::string line = run_frames(200, 300);
     EXPECT_THAT(line, HasSubstr("[BENCH] window=100:200 frames=100 wall_ms="));
     EXPECT_THAT(line, HasSubstr(" dirty_insns=+10000 "));
+    EXPECT_THAT(line, HasSubstr(" capture_triggers=+2 "));
     EXPECT_EQ(count(line, "\n"), 1);
 }
 
@@ -91,15 +96,21 @@ TEST(PostLoadProbe, ThreeHundredFrames) {
     setenv("PSX_POST_LOAD_PROBE", "1", 1);
     CaptureStderr();
     post_load_probe_arm();
+    dispatch_depth = 3;
     for (int frame = 1; frame <= 310; frame++) {
         if (frame < 100 || frame >= 110) gpu_write_gp0(0); // ten frames without a word
         psx_advance_cycles(20000);                         // beyond any event that the clock looks for
+        irq_poll_counters.delivered += 7;
+        irq_poll_counters.vblanks++;
         post_load_probe(false, true);
     }
+    dispatch_depth = 0;
     const std::string text = GetCapturedStderr();
     // 32 at the beginning, every 15th, ten while it stalled (one of them a 15th).
     EXPECT_EQ(count(text, " live=0x") - count(text, "STALL_END"), 32 + 18 + 9);
     EXPECT_EQ(count(text, " adv(n=1 sum=20000 max=20000 "), 32 + 18 + 9);
+    EXPECT_EQ(count(text, " vb(r=0 d=1 a=0) "), 32 + 18 + 9);
+    EXPECT_EQ(count(text, " disp=3"), 32 + 18 + 9 + 1);
     EXPECT_THAT(text, HasSubstr("STALL_END at #110 after 10 vblanks"));
     EXPECT_EQ(count(text, "DONE: n=300 "), 1);
     EXPECT_THAT(text, HasSubstr(" gp0_tot=290\n"));

@@ -85,12 +85,37 @@ TEST_F(InterruptPoll, CountsHowItsPollsEnded) {
     EXPECT_EQ(after.masked - before.masked, 3u);
     EXPECT_EQ(after.nothing_pending - before.nothing_pending, 1u);
     EXPECT_EQ(after.delivered - before.delivered, 1u);
+    EXPECT_EQ(irq_poll_counters.vblanks, 1u);
     u64 slow, recheck;
     u32 this_frame;
     irq_poll_stats(&slow, &this_frame, nullptr, &recheck, nullptr, nullptr);
     EXPECT_EQ(slow, 1u);
     EXPECT_EQ(this_frame, 1u);
     EXPECT_EQ(recheck, 128u);
+}
+
+TEST_F(InterruptPoll, CountsPollsThroughLongRunsAndLoadedStates) {
+    irq_state_reset();
+    guest = [&](CpuContext* c, u32) {
+        fast_m += 1000; // the handler's own
+        i_stat = 0;
+        return_from_exception(c, c->cop0[COP0_EPC]);
+    };
+    constexpr u32 MANY = 0xC0000000;
+    IrqPollPaths paths;
+    for (u64 round = 1; round <= 4; round++) {
+        fast_m += MANY; // as compiled code does
+        if (round == 2) reset_exception_state();
+        raise(IRQ_CDROM);
+        irq_recheck_deadline = 0;
+        psx_checkpoint_at(&ctx, 0x80010000);
+        irq_poll_path_stats(&paths);
+        EXPECT_EQ(paths.nothing_pending, round * MANY);
+        EXPECT_EQ(paths.slow, round);
+        EXPECT_EQ(paths.polls, round * MANY + round);
+    }
+    EXPECT_EQ(paths.delivered, 4u);
+    EXPECT_EQ(irq_poll_counters.vblanks, 0u);
 }
 
 TEST_F(InterruptPoll, HandlerOfAProgramsOwnRunsWhereItStands) {

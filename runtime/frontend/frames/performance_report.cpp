@@ -134,8 +134,8 @@ static void report_bench_window() {
         (ull)(overlays.interpreted_dispatches - before.interpreted_dispatches), overlays.loads - before.loads,
         overlays.invalidations - before.invalidations, 0u,
         (ull)(overlays.stale_blocked - before.stale_blocked), overlays.revalidations - before.revalidations,
-        now.captures.triggers - start.captures.triggers, now.captured_overlays - start.captured_overlays,
-        (ull)now.captures.last_dispatch_delta);
+        now.captures.compilations - start.captures.compilations,
+        now.captured_overlays - start.captured_overlays, (ull)now.captures.last_dispatch_delta);
     fflush(stdout);
 }
 
@@ -162,8 +162,8 @@ static void report_cadence(const Snapshot& before, const Snapshot& now) {
         (ull)now.hottest_calls, (ull)(now.compared_calls - before.compared_calls),
         (ull)(now.divergences - before.divergences), overlay_diff_stats.first_address,
         overlays.loads - earlier.loads, overlays.revalidations - earlier.revalidations, 0.0, 0.0, 0.0,
-        now.captures.triggers - before.captures.triggers, now.captured_overlays - before.captured_overlays,
-        (ull)now.captures.last_dispatch_delta);
+        now.captures.compilations - before.captures.compilations,
+        now.captured_overlays - before.captured_overlays, (ull)now.captures.last_dispatch_delta);
     fflush(stdout);
 }
 

@@ -31,7 +31,7 @@ constexpr i32 PROBED_FRAMES = 300;
 // Everything that is shown as what one frame added to it.
 struct Counters {
     u64 gp0, shown, skipped, dirty_marks, frames, cycles, ticks;
-    u64 polls, interrupts, refused_interrupts;
+    u64 interrupts, vblanks;
     u64 interpreter_entries, instructions, spaced_polls, stores;
     u64 vblanks_acknowledged;
     IrqPollPaths paths;
@@ -77,9 +77,8 @@ static Counters count_now() {
                     .frames = frame_number,
                     .cycles = cycle_counter,
                     .ticks = SDL_GetPerformanceCounter(),
-                    .polls = tot_chk,
                     .interrupts = irq_poll_counters.delivered,
-                    .refused_interrupts = irq_poll_counters.refused_nested,
+                    .vblanks = irq_poll_counters.vblanks,
                     .interpreter_entries = dispatch_counters.interpreter_entries,
                     .instructions = interp_instruction_count,
                     .spaced_polls = dispatch_counters.spaced_polls,
@@ -123,7 +122,7 @@ static void print_detail(const Counters& now, bool boosted, bool presented) {
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X store=0x%08X idle=0x%08X unit=%d disp=%d turbo=%d reached=%d swap=%llu skip=%llu dirty_marks=%llu force=%d rect_dirty=%d fb=%ux%u@(%u,%u) dis=%d d24=%d gp0=%llu ",
         probe.calls, dispatch_key, ctx ? ctx->gpr[31] : 0, irq_chk_pc, ctx ? ctx->resume_pc : 0,
-        current_function_pc, store_pc, now.idle.pc, (int)exec_context_tag, interp_active, boosted, presented,
+        current_function_pc, store_pc, now.idle.pc, (int)exec_context_tag, dispatch_depth, boosted, presented,
         (ull)(now.shown - before.shown), (ull)(now.skipped - before.skipped),
         (ull)(now.dirty_marks - before.dirty_marks), gl_present_forced(),
         gl_vram_rect_dirty(display.x, display.y, display.width, display.height), (u32)display.width,
@@ -135,8 +134,7 @@ static void print_detail(const Counters& now, bool boosted, bool presented) {
         cd.second_pending, cd.second_command, cd.second_delay, cd.reading, cd.sector_countdown,
         (int)cdrom_xa_streaming(), (int)cdrom_playing_audio(), cdrom_post_load_boost_left(), exception_state,
         cd.irq_due_delay, i_stat, i_mask, (ull)(now.frames - before.frames),
-        (ull)(now.interrupts - before.interrupts),
-        (ull)(now.vblanks_acknowledged - before.vblanks_acknowledged),
+        (ull)(now.vblanks - before.vblanks), (ull)(now.vblanks_acknowledged - before.vblanks_acknowledged),
         current_ctx ? current_tcb(current_ctx) : 0, 0, 0);
     fprintf(
         stderr,
@@ -163,7 +161,7 @@ static void end_stall() {
         "post_load_probe STALL_END at #%d after %d vblanks (irq_pc=0x%08X resume=0x%08X func=0x%08X live=0x%08X ra=0x%08X unit=%d disp=%d)\n",
         probe.calls, probe.stalled_frames, irq_chk_pc, current_ctx ? current_ctx->resume_pc : 0,
         current_function_pc, dispatch_key, current_ctx ? current_ctx->gpr[31] : 0, (int)exec_context_tag,
-        interp_active);
+        dispatch_depth);
     probe.stall_pcs.print("end");
     probe.live_pcs.print("end");
     probe.stall_pcs.used = probe.live_pcs.used = 0;
