@@ -25,6 +25,7 @@ const PokedPage* guest_poke_journal(u32 index) {
 static bool remember_page(const u8* page, u32 number) {
     if (in_journal[number]) return true;
     try {
+        journal.reserve(in_journal.size()); // it stays in its place for the thread that may be reading it
         journal.push_back(std::make_unique<PokedPage>());
     } catch (const std::bad_alloc&) {
         return false;

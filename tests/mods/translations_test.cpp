@@ -1,6 +1,7 @@
 // Translation files, and what becomes of texts in a console's memory. Python's shift_jis codec is the
 // judge of letters.
 #include "base/checksums.h"
+#include "base/diagnostics.h"
 #include "board/guest_memory.h"
 #include "gpu/gpu.h"
 #include "gpu/renderer_backend.h"
@@ -16,6 +17,8 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <functional>
+#include <thread>
 
 #include <fmt/format.h>
 
@@ -347,4 +350,12 @@ TEST_F(Translations, WhatTranslatorsSee) {
     char small[100];
     EXPECT_EQ(xlate_command("all", small, sizeof small), 2); // a record whole or not at all
     EXPECT_STREQ(small, "[]");
+}
+
+// A graphics driver that never comes back from a picture's upload must not cost the diagnostics.
+TEST_F(Translations, StatisticsDontWaitForAGameThatHangs) {
+    const std::lock_guard held_by_the_game(xlate_mutex);
+    Diagnostics out;
+    std::thread(mods_diagnostics, std::ref(out)).join();
+    EXPECT_NE(out.text.find("\"texts\":null"), std::string::npos) << out.text;
 }

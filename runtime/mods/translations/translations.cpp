@@ -127,7 +127,8 @@ static int print_captured(JsonText& out, bool all) {
 
 int xlate_command(const char* command, char* buffer, int size) {
     if (!buffer || size <= 0) return 0;
-    const std::lock_guard lock(xlate_mutex);
+    const std::unique_lock lock(xlate_mutex, std::try_to_lock); // a game that hangs may hold it for ever
+    if (!lock) return 0;
     const std::string name = command ? command : "stats";
     JsonText out = {buffer, size, 2};
     buffer[0] = 0;
@@ -141,7 +142,7 @@ int xlate_command(const char* command, char* buffer, int size) {
 }
 
 void xlate_save_untranslated() {
-    const std::unique_lock lock(xlate_mutex, std::try_to_lock); // a game that hangs may hold it for ever
+    const std::unique_lock lock(xlate_mutex, std::try_to_lock); // as above
     if (!lock || !xlate_capture || folder.empty()) return;
     size_t size = 4;
     for (const auto& [hash, record] : xlate_captured) size += 2 * record.bytes.size() + 256;

@@ -15,5 +15,6 @@ void xlate_set_language(const std::string& language); // reads the files, unless
 void xlate_save_untranslated();
 
 // For translators, as JSON: "stats", "glyph", "reload", "vpatch", "todo" lists the texts that were seen and
-// have no translation, anything else lists all that were seen. Answers the length.
+// have no translation, anything else lists all that were seen. Answers the length; 0 while the game
+// holds the tables.
 int xlate_command(const char* command, char* buffer, int size);
