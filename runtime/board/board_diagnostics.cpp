@@ -22,7 +22,8 @@ static void show_threads(Diagnostics& out) {
                 thread_trace_kind_name(r.kind));
         out.add("tcb", Hex{r.current_tcb}, "pc", Hex{r.pc}, "ra", Hex{r.ra}, "sp", Hex{r.sp}, "argument",
                 Hex{r.argument}, "tcb_resume_pc", Hex{r.tcb_resume_pc}, "tcb_status", Hex{r.tcb_status});
-        out.add("watch_values", r.watch_values, "hit_values", r.hit_values, "hit_cycles", r.hit_cycles);
+        out.add("watch_values", r.watch_values, "hit_values", r.hit_values, "hit_cycles", r.hit_cycles,
+                "hit_frames", r.hit_frames, "hit_tcbs", r.hit_tcbs);
     });
 }
 

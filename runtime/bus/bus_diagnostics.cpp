@@ -20,7 +20,8 @@ static void show_interrupts(Diagnostics& out) {
     out.ring("i_mask_writes", total, 4096, [&](u64 n) {
         const IMaskLogEntry& r = log[n % 4096];
         out.add("old", Hex{r.old_mask}, "new", Hex{r.new_mask}, "function", Hex{r.dispatch_key}, "pc",
-                Hex{r.store_pc}, "width", r.width, "in_exception", r.exception_state);
+                Hex{r.store_pc}, "width", r.width, "in_exception", r.exception_state, "irq7_enabled",
+                r.irq7_enabled, "irq7_disabled", r.irq7_disabled);
     });
 }
 
@@ -42,7 +43,8 @@ static void show_accesses(Diagnostics& out) {
             if (r.store_pc)
                 out.object(nullptr, [&] {
                     out.add("seq", r.sequence, "frame", r.frame, "new", Hex{r.new_value}, "old",
-                            Hex{r.old_value}, "pc", Hex{r.store_pc}, "dma_channel", (i32)r.dma_channel);
+                            Hex{r.old_value}, "pc", Hex{r.store_pc}, "dma_channel", (i32)r.dma_channel,
+                            "dma_address", Hex{r.dma_address}, "dma_bcr", Hex{r.dma_bcr});
                 });
     });
     const StoreValueHit* hits;
@@ -51,13 +53,14 @@ static void show_accesses(Diagnostics& out) {
     out.ring("store_value_watch", total, 4096, [&](u64 n) {
         const StoreValueHit& r = hits[n % 4096];
         out.add("cycle", r.cycle, "address", Hex{r.address}, "value", Hex{r.value}, "pc", Hex{r.store_pc},
-                "width", r.width, "tag", r.tag);
+                "width", r.width, "tag", r.tag, "tag_a", r.tag_a, "tag_b", r.tag_b, "function",
+                Hex{r.dispatch_key});
     });
     const BusWriteNote* notes;
     const u32 noted = bus_write_watch_get(&notes);
     out.ring("write_notes", noted, noted, [&](u64 n) {
-        out.add("cycle", notes[n].cycle, "pc", Hex{notes[n].store_pc}, "tag", notes[n].tag, "data",
-                notes[n].data);
+        out.add("cycle", notes[n].cycle, "pc", Hex{notes[n].store_pc}, "tag", notes[n].tag, "tags",
+                notes[n].tags, "data", notes[n].data, "function", Hex{notes[n].dispatch_key});
     });
 }
 
@@ -79,6 +82,10 @@ static void show_dma_channels(Diagnostics& out) {
         out.add("frame", r.frame, "kind", std::string(1, (char)r.kind), "channel", r.channel, "words",
                 r.words, "madr", Hex{r.madr}, "bcr", Hex{r.bcr}, "chcr", Hex{r.chcr}, "dicr",
                 Hex{r.dicr_after}, "i_stat", Hex{r.i_stat_after}, "pc", Hex{r.store_pc});
+        out.add("dpcr", Hex{r.dpcr}, "dicr_before", Hex{r.dicr_before}, "i_stat_before", Hex{r.i_stat_before},
+                "function", Hex{r.function});
+        if (r.kind == 'W')
+            out.add("address", Hex{r.address}, "value", Hex{r.value}, "byte_mask", Hex{r.byte_mask});
     });
 }
 
@@ -87,12 +94,13 @@ static void show_display_lists(Diagnostics& out) {
     dma_get_list_stats(&s);
     out.add("starts", s.starts, "overlapping", s.overlapping_starts, "completed", s.completions, "cancelled",
             s.cancels, "strides", s.strides, "last_nodes", s.last_nodes, "max_nodes", s.max_nodes,
-            "last_cycles", s.last_cycles, "max_cycles", s.max_cycles, "chcr_polls", s.chcr_polls,
-            "chcr_polls_in_list", s.chcr_polls_in_list, "start_pc", Hex{s.start_pc});
+            "last_steps", s.last_steps, "max_steps", s.max_steps, "last_cycles", s.last_cycles, "max_cycles",
+            s.max_cycles, "chcr_polls", s.chcr_polls, "chcr_polls_in_list", s.chcr_polls_in_list, "start_pc",
+            Hex{s.start_pc});
     out.ring("cancels", s.cancels, std::size(s.cancel_records), [&](u64 n) {
         const DmaListCancel& r = s.cancel_records[n % std::size(s.cancel_records)];
-        out.add("pc", Hex{r.store_pc}, "chcr", Hex{r.chcr}, "nodes", r.nodes, "cycles", r.cycles, "polls",
-                r.polls);
+        out.add("pc", Hex{r.store_pc}, "chcr", Hex{r.chcr}, "nodes", r.nodes, "steps", r.steps, "cycles",
+                r.cycles, "polls", r.polls);
     });
 }
 
@@ -104,6 +112,13 @@ static void show_drive_transfers(Diagnostics& out) {
         out.add("frame_start", r.frame_start, "frame_end", r.frame_end, "address", Hex{r.address_start},
                 "words_planned", r.words_planned, "words_moved", r.words_moved, "completed", r.completed != 0,
                 "pc", Hex{r.store_pc}, "first_words", r.first_words, "last_words", r.last_words);
+        out.add("address_end", Hex{r.address_end}, "bcr", Hex{r.bcr}, "chcr", Hex{r.chcr}, "dpcr",
+                Hex{r.dpcr}, "dicr", std::to_array({r.dicr_start, r.dicr_end}), "i_stat",
+                std::to_array({r.i_stat_start, r.i_stat_end}), "function", Hex{r.function});
+        out.add("sector_length", r.sector_length, "position",
+                std::to_array({r.position_start, r.position_end}), "ready",
+                std::to_array({r.ready_start, r.ready_end}), "mode", r.mode, "request", r.request,
+                "drive_status", r.drive_status);
     });
     out.ring("blocks", cd_dma_block_count(), 65536, [&](u64 n) {
         i32 lba;

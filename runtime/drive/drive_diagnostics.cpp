@@ -18,6 +18,11 @@ static void show_state(Diagnostics& out) {
             "second_pending", s.second_pending, "second_delay", s.second_delay, "queued_command",
             s.queued_command, "queued", s.queued, "sector_countdown", s.sector_countdown, "speed_divisor",
             s.divisor, "setloc_lba", cdrom_setloc_lba());
+    out.add("index", s.index, "request", s.request, "setloc", s.setloc, "position", s.position,
+            "read_command", s.read_command, "filter_file", s.filter_file, "filter_channel", s.filter_channel,
+            "muted", s.muted, "parameters", s.parameter_count, "response_position", s.response_position,
+            "response_length", s.response_length, "irq_delay", s.irq_due_delay, "second_flag", s.second_flag,
+            "int1_held", s.int1_held);
     out.add("int1_delivered", cdrom_int1_delivered_count(), "int1_holds", s.int1_holds, "int1_lost",
             s.int1_lost, "stale_reads", s.stale_reads, "slot_overwrites", s.slot_overwrites, "consumer_waits",
             s.consumer_waits, "consumer_wait_cycles", s.consumer_wait_cycles);
@@ -49,6 +54,11 @@ static void show_commands(Diagnostics& out) {
         out.add("cycle", r.cycle, "frame", r.frame, "queued", r.kind == CDROM_TRACE_QUEUED, "command",
                 r.command, "parameters", std::vector(r.parameters, r.parameters + r.parameter_count),
                 "status", r.status, "mode", r.mode, "position", r.position, "pc", Hex{r.store_pc});
+        out.add("function", Hex{r.function}, "i_stat", Hex{r.i_stat}, "irq_enable", r.enable, "irq_flags",
+                r.flags, "request", r.request, "setloc", r.setloc, "reading", r.reading, "read_command",
+                r.read_command, "second_command", r.second_command, "second_pending", r.second_pending,
+                "queued_command", r.queued_command, "response",
+                std::vector(r.response, r.response + std::min<size_t>(r.response_length, sizeof r.response)));
     });
 }
 
@@ -58,7 +68,8 @@ static void show_sectors(Diagnostics& out) {
     out.ring("sectors", total, 8192, [&](u64 n) {
         const CdromSectorLogRecord& r = log[n % 8192];
         out.add("lba", r.lba, "frame", r.frame, "length", r.length, "mode", r.mode, "submode", r.submode,
-                "file", r.file, "channel", r.channel, "data", r.data != 0, "xa", r.xa_decoded != 0);
+                "file", r.file, "channel", r.channel, "coding", r.coding, "data", r.data != 0, "xa",
+                r.xa_decoded != 0, "xa_audio", r.xa_audio != 0, "raw", r.raw != 0);
     });
     out.ring("timing", cdrom_stream_record_count(), 4096, [&](u64 n) {
         CdromStreamRecord r{};
@@ -75,6 +86,13 @@ static void show_registers(Diagnostics& out) {
         const CdromTraceRecord& r = trace[n % 65536];
         out.add("kind", std::string(1, (char)r.kind), "frame", r.frame, "a", r.a, "b", r.b, "c", r.c, "pc",
                 Hex{r.store_pc}, "flags", r.flags, "status", r.status);
+        out.add("function", Hex{r.function}, "i_stat", Hex{r.i_stat}, "index", r.index, "irq_enable",
+                r.enable, "request", r.request, "mode", r.mode, "parameters", r.parameter_count,
+                "response_position", r.response_position, "response_length", r.response_length);
+        out.add("data_ready", r.data_ready, "data_position", r.data_position, "data_length", r.data_length,
+                "reading", r.reading, "read_command", r.read_command, "second_command", r.second_command,
+                "second_pending", r.second_pending, "second_delay", r.second_delay, "sector_countdown",
+                r.sector_countdown);
     });
 }
 

@@ -33,8 +33,8 @@ static void show_display(Diagnostics& out) {
     out.ring("presented", present_trace.sequence, std::size(present_trace.records), [&](u64 n) {
         const PresentRecord& r = present_trace.records[n % std::size(present_trace.records)];
         out.add("frame", r.frame, "picture", (int)r.picture, "width", r.width, "height", r.height, "margin",
-                r.margin, "wide", r.wide, "frames_since_change", r.frames_since_change, "activity",
-                r.activity, "offscreen", r.offscreen);
+                r.margin, "wide", r.wide, "aspect_differs", r.aspect_differs, "frames_since_change",
+                r.frames_since_change, "activity", r.activity, "offscreen", r.offscreen);
     });
 }
 

@@ -47,7 +47,8 @@ static void show_transfers(Diagnostics& out) {
             out.object(nullptr, [&] {
                 gpu_upload_log_entry(index, &r);
                 out.add("frame", r.frame, "x", r.x, "y", r.y, "w", r.w, "h", r.h, "function",
-                        Hex{r.function_pc}, "ra", Hex{r.ra}, "a0", Hex{r.a0}, "words", r.words, "stack",
+                        Hex{r.function_pc}, "ra", Hex{r.ra}, "sp", Hex{r.sp}, "s1", Hex{r.s1}, "a0",
+                        Hex{r.a0}, "a1", Hex{r.a1}, "words_seen", r.words_seen, "words", r.words, "stack",
                         r.stack);
             });
     });
@@ -56,8 +57,8 @@ static void show_transfers(Diagnostics& out) {
         for (u32 index = 0; index < gpu_download_log_count(); index++)
             out.object(nullptr, [&] {
                 gpu_download_log_entry(index, &r);
-                out.add("x", r.x, "y", r.y, "w", r.w, "h", r.h, "function", Hex{r.function_pc}, "words",
-                        r.words);
+                out.add("x", r.x, "y", r.y, "w", r.w, "h", r.h, "function", Hex{r.function_pc}, "sp",
+                        Hex{r.sp}, "s1", Hex{r.s1}, "words_seen", r.words_seen, "words", r.words);
             });
     });
 }
@@ -72,8 +73,9 @@ static void show_precision(Diagnostics& out) {
             "wide_drawn", drawn, "oversize_triangles", oversize);
     out.add("vertex_snaps", c.vertex_snaps, "triangles_precise", c.triangles_precise, "triangles_mixed",
             c.triangles_mixed, "triangles_plain", c.triangles_plain, "depths_tried", c.depths_tried,
-            "depths_sent", c.depths_sent, "depths_missing", c.depths_missing, "sprites_precise",
-            c.sprites_precise, "sprites_mixed", c.sprites_mixed);
+            "depths_sent", c.depths_sent, "depths_off", c.depths_off, "depths_without_source",
+            c.depths_without_source, "depths_missing", c.depths_missing, "sprites_precise", c.sprites_precise,
+            "sprites_mixed", c.sprites_mixed);
 }
 
 static void show_widescreen(Diagnostics& out) {

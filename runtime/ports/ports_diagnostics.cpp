@@ -45,7 +45,8 @@ static void show_traffic(Diagnostics& out) {
     const SioStatus status = sio_status();
     out.add("stat", Hex{status.stat}, "ctrl", Hex{status.ctrl}, "register_accesses", d.register_accesses,
             "data_writes", d.data_writes, "dropped_bytes", d.dropped_bytes, "queued_bytes", d.queued_bytes,
-            "overflowed_bytes", d.overflowed_bytes, "interrupts", d.interrupts);
+            "overflowed_bytes", d.overflowed_bytes, "promoted_bytes", d.promoted_bytes, "interrupts",
+            d.interrupts, "pad_bytes_in_card_data", d.pad_byte_in_card_data);
     out.add("card_selections", d.card_selections, "card_commands", d.card_commands, "card_reads",
             d.card_reads, "card_reads_completed", d.card_reads_completed, "card_interrupted",
             d.card_interrupted, "card_highest_state", d.card_highest_state);
@@ -56,10 +57,16 @@ static void show_traffic(Diagnostics& out) {
     records("exchanges", d.exchanges, [&](const ExchangeRecord& r) {
         out.add("serial", r.serial, "frame", r.frame, "sent", r.sent, "reply", r.reply, "device",
                 r.device_after, "card_state", r.card_state_after, "pc", Hex{r.pc});
+        out.add("device_before", r.device_before, "card_state_before", r.card_state_before, "ctrl",
+                Hex{r.ctrl}, "interrupted_card", r.interrupted_card, "ack_countdown", r.ack_countdown,
+                "in_exception", r.runtime_state, "kernel_card_state", r.guest_byte, "channel_states",
+                r.channel_states);
     });
     records("acknowledges", d.acknowledges, [&](const AckRecord& r) {
         out.add("serial", r.exchange_serial, "cycle", r.cycle, "i_stat", Hex{r.i_stat_after}, "device",
                 r.device, "port", r.port);
+        out.add("i_stat_before", Hex{r.i_stat_before}, "ctrl", Hex{r.ctrl}, "card_state", r.card_state,
+                "kernel_card_state", r.guest_byte, "answered_by", r.device_tag, "marker", r.marker);
     });
     records("card_trace", d.card_trace, [&](const CardTraceRecord& r) {
         out.add("type", r.type, "value", r.value, "cycle", r.cycle, "card_state", r.card_state, "pc",
@@ -67,7 +74,11 @@ static void show_traffic(Diagnostics& out) {
     });
     records("card_commands_seen", d.transactions, [&](const CardTransaction& r) {
         out.add("port", r.port, "command", r.command, "frame", r.address, "bytes", r.bytes, "end_state",
-                r.end_state, "end_code", r.end_code, "pc", Hex{r.start_pc});
+                r.end_state, "end_code", r.end_code, "pc", Hex{r.start_pc}, "end_pc", Hex{r.end_pc}, "serial",
+                r.serial_at_start);
+        const size_t bytes = std::min<size_t>(r.bytes, sizeof r.sent);
+        out.add("sent", std::vector(r.sent, r.sent + bytes), "received",
+                std::vector(r.received, r.received + bytes));
     });
 }
 

@@ -259,6 +259,15 @@ DispatchEntryStat* dispatch_entry_stat(u32 target) {
     return nullptr;
 }
 
+u32 dispatch_busiest_entries(DispatchEntryStat* out, u32 max) {
+    const auto busier = [](const DispatchEntryStat& a, const DispatchEntryStat& b) {
+        return std::pair(a.instructions, a.entries) > std::pair(b.instructions, b.entries);
+    };
+    const auto end =
+        std::partial_sort_copy(std::begin(entry_stats), std::end(entry_stats), out, out + max, busier);
+    return (u32)(std::find_if(out, end, [](const DispatchEntryStat& stat) { return !stat.entries; }) - out);
+}
+
 u64 dispatch_instructions_from(u32 physical) {
     u64 sum = 0;
     for (const DispatchEntryStat& stat : entry_stats)

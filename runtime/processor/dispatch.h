@@ -35,8 +35,9 @@ typedef struct DispatchEntryStat {
     u8 flags;
     u8 used;
 } DispatchEntryStat;
-DispatchEntryStat* dispatch_entry_stat(u32 target); // null when its part of the table is full
-u64 dispatch_instructions_from(u32 physical);       // interpreted at this address and above
+DispatchEntryStat* dispatch_entry_stat(u32 target);            // null when its part of the table is full
+u32 dispatch_busiest_entries(DispatchEntryStat* out, u32 max); // by instructions, the busiest first
+u64 dispatch_instructions_from(u32 physical);                  // interpreted at this address and above
 
 typedef struct DispatchCounters {
     u64 sentinel_dispatches;

@@ -92,6 +92,7 @@ int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force
     precise_slice_active = 1;
     precise_slice_stats.slices++;
     precise_slice_stats.entry_pc = block_pc;
+    precise_slice_stats.entry_word = interp_fetch(block_pc);
 
     const SliceEnd end = run_slice(ctx, block_pc);
 
@@ -99,6 +100,8 @@ int psx_precise_slice(CpuContext* ctx, u32 block_pc, u32 instructions, int force
     precise_slice_stats.exit_pc = end.pc;
     precise_slice_stats.exit_reason = end.reason;
     precise_slice_stats.exit_dispatchable = dispatchable(end.pc);
+    precise_slice_stats.exit_rewritten = psx_ram_code_dirty(end.pc);
+    precise_slice_stats.exit_in_game = game_code_range_contains(end.pc);
     ctx->resume_pc = end.pc;
     host_nesting.running = outer;
     return 1;

@@ -16,12 +16,12 @@ enum SliceExit { SLICE_DISPATCHABLE = 1, SLICE_FAULT, SLICE_RESUME_LATCH, SLICE_
 
 typedef struct PreciseSliceStats {
     u64 slices, interrupts;
-    u32 entry_pc;
+    u32 entry_pc, entry_word;
     struct {
         u32 pc, i_stat, i_mask, sr;
     } last_poll;
     u32 exit_pc, exit_reason, iterations;
-    i32 exit_dispatchable;
+    i32 exit_dispatchable, exit_rewritten, exit_in_game;
 } PreciseSliceStats;
 extern PreciseSliceStats precise_slice_stats;
 

@@ -23,14 +23,15 @@ static void show_registers(Diagnostics& out) {
 }
 
 static void show_polls(Diagnostics& out) {
-    u64 slow, recheck, delivered, refused;
+    u64 recheck, delivered, refused;
     u32 this_frame, in_exception;
-    irq_poll_stats(&slow, &this_frame, &in_exception, &recheck, &delivered, &refused);
-    out.add("slow", slow, "outside_handlers_this_frame", this_frame, "in_exception", in_exception,
-            "recheck_cycles", recheck, "delivered", delivered, "refused_nested", refused);
+    irq_poll_stats(nullptr, &this_frame, &in_exception, &recheck, &delivered, &refused);
+    out.add("outside_handlers_this_frame", this_frame, "in_exception", in_exception, "recheck_cycles",
+            recheck, "delivered", delivered, "refused_nested", refused);
     IrqPollPaths p;
     irq_poll_path_stats(&p);
-    out.add("polls", p.polls, "masked", p.masked, "nothing_pending", p.nothing_pending, "judged", p.judged);
+    out.add("polls", p.polls, "slow", p.slow, "masked", p.masked, "nothing_pending", p.nothing_pending,
+            "judged", p.judged, "vblanks_delivered", irq_poll_counters.vblanks);
     IrqDeliverableStats d;
     irq_deliverable_stats(&d);
     out.add("overlays_asked", d.asked, "for_a_switch", d.for_a_switch, "not_accepted", d.masked, "too_early",
@@ -39,6 +40,12 @@ static void show_polls(Diagnostics& out) {
             Hex{get_irq_chk_pc()}, "last_cycle", (i64)get_irq_chk_cyc(), "target_pc",
             Hex{get_checkpoint_target_pc()}, "latched_pc", Hex{get_dirty_resume()}, "latched_site",
             get_dirty_resume_site(), "slow_since_load", get_tot_chk(), "quiet_since_load", get_fast_m());
+    out.newest("deliveries", irqctx_ring_copy, [&](const IrqContextRecord& r) {
+        out.add("seq", r.sequence, "cycle", r.cycle, "vblank", r.vblank, "epc", Hex{r.epc}, "exit_pc",
+                Hex{r.exit_pc}, "result", r.result, "same_thread", r.same_thread, "restored", r.restored);
+        out.add("v0_before", Hex{r.v0_saved}, "v0_after", Hex{r.v0_exit}, "v1_before", Hex{r.v1_saved},
+                "v1_after", Hex{r.v1_exit});
+    });
 }
 
 static void show_dispatch(Diagnostics& out) {
@@ -50,15 +57,40 @@ static void show_dispatch(Diagnostics& out) {
             "overlay_instructions", dispatch_instructions_from(overlay_region_floor), "poll_redirects",
             c.poll_redirects, "spaced_polls", c.spaced_polls, "largest_poll_gap", c.largest_poll_gap,
             "zero_resumes", c.zero_resumes, "faults", interp_run_fault.count);
+    out.add("sentinel_dispatches", c.sentinel_dispatches, "sentinel_redirects", c.sentinel_redirects);
+    out.object("first_zero_resume", [&] {
+        out.add("target", Hex{c.zero_resume_target}, "ra", Hex{c.zero_resume_ra}, "in_exception",
+                c.zero_resume_exception, "latched_pc", Hex{c.zero_resume_dirty});
+    });
+    out.newest("interpreted", dispatch_busiest_entries, [&](const DispatchEntryStat& s) {
+        out.add("address", Hex{s.physical}, "instructions", s.instructions, "entries", s.entries,
+                "fresh_entries", s.fresh_entries, "overlay_crc", Hex{s.overlay_crc}, "ra", Hex{s.ra});
+    });
+    out.ring("unknown", unknown_dispatch_count(), 65536, [&](u64 sequence) {
+        UnknownDispatchRecord r;
+        unknown_dispatch_record_get(&r, sequence);
+        out.add("frame", r.frame, "target", Hex{r.target}, "ra", Hex{r.ra}, "a0", Hex{r.a0}, "a1", Hex{r.a1});
+    });
 }
 
 static void show_interpreted_calls(Diagnostics& out) {
     out.ring("interpreted_calls", interp_call_trace_count(), 64, [&](u64 sequence) {
-        const InterpCallRecord& r = *interp_call_trace_record(sequence);
-        out.add("frame", r.frame, "cycle", r.cycle, "caller", Hex{r.caller}, "target", Hex{r.target}, "sp",
-                Hex{r.before.sp}, "outcome", r.outcome, "pc_after", Hex{r.after.resume_pc}, "ra_after",
-                Hex{r.after.ra}, "sp_after", Hex{r.after.sp}, "v0", Hex{r.v0}, "dispatches", r.dispatches,
-                "interpreter_runs", r.interpreter_runs, "polls", r.polls);
+        const InterpCallRecord* const held = interp_call_trace_record(sequence);
+        if (!held) return; // the game goes on
+        const InterpCallRecord r = *held;
+        const auto state = [&](const char* name, const InterpCallState& s) {
+            out.object(name, [&] {
+                out.add("pc", Hex{s.resume_pc}, "ra", Hex{s.ra}, "sp", Hex{s.sp}, "s0", Hex{s.s0}, "s3",
+                        Hex{s.s3});
+            });
+        };
+        out.add("frame", r.frame, "cycle", r.cycle, "caller", Hex{r.caller}, "target", Hex{r.target},
+                "outcome", r.outcome, "v0", Hex{r.v0}, "dispatches", r.dispatches, "interpreter_runs",
+                r.interpreter_runs, "polls", r.polls, "function", Hex{r.dispatch_key});
+        out.add("resume_latch", r.resume_latch, "rfe_seen", r.rfe_seen, "exception_result",
+                r.exception_result, "exception_state", r.exception_state);
+        state("before", r.before);
+        state("after", r.after);
     });
 }
 
@@ -80,7 +112,8 @@ static void show_code_guards(Diagnostics& out) {
     kbless_stats(&k);
     out.add("kernel_functions", k.functions, "kernel_blessed", k.blessed, "kernel_rejected", k.rejected,
             "kernel_answers", k.blessed_answers, "kernel_comparisons", k.computations, "kernel_resets",
-            k.resets);
+            k.resets, "kernel_patch_ranges", k.patch_ranges, "kernel_patch_ranges_skipped",
+            k.patch_ranges_skipped);
 }
 
 static void show_segment_misses(Diagnostics& out) {
@@ -100,21 +133,29 @@ static void show_traced_functions(Diagnostics& out) {
     out.ring("entries", fntrace_seq(), 4096, [&](u64 sequence) {
         if (const FunctionEntryTraceRecord* r = fntrace_record(sequence))
             out.add("frame", r->frame, "pc", Hex{r->pc}, "ra", Hex{r->ra}, "sp", Hex{r->sp}, "a0", Hex{r->a0},
-                    "a1", Hex{r->a1});
+                    "a1", Hex{r->a1}, "a2", Hex{r->a2}, "a3", Hex{r->a3}, "s3", Hex{r->s3});
     });
 }
 
 static void show_precise_slices(Diagnostics& out) {
     const PreciseSliceStats& s = precise_slice_stats;
     out.add("enabled", precise_slice_enabled, "slices", s.slices, "interrupts", s.interrupts, "entry_pc",
-            Hex{s.entry_pc}, "exit_pc", Hex{s.exit_pc}, "exit_reason", s.exit_reason, "iterations",
-            s.iterations);
+            Hex{s.entry_pc}, "entry_word", Hex{s.entry_word}, "exit_pc", Hex{s.exit_pc}, "exit_reason",
+            s.exit_reason, "exit_dispatchable", s.exit_dispatchable, "exit_rewritten", s.exit_rewritten,
+            "exit_in_game", s.exit_in_game, "iterations", s.iterations);
+    out.object("last_poll", [&] {
+        out.add("pc", Hex{s.last_poll.pc}, "i_stat", Hex{s.last_poll.i_stat}, "i_mask",
+                Hex{s.last_poll.i_mask}, "sr", Hex{s.last_poll.sr});
+    });
 }
 
 void processor_diagnostics(Diagnostics& out) {
     out.add("time", psx_guest_time_now(), "game_reached", game_entry_reached(),
             "host_threads_per_guest_thread", !hle_scheduler_enabled(), "idle_skip", idle_skip_enabled());
     if (current_ctx) out.object("registers", [&] { show_registers(out); });
+    const IdleSkipStats& idle = idle_skip_stats;
+    out.object("skipped_waits",
+               [&] { out.add("jumps", idle.jumps, "cycles", idle.cycles, "pc", Hex{idle.pc}); });
     out.object("interrupt_polls", [&] { show_polls(out); });
     out.object("dispatch", [&] { show_dispatch(out); });
     out.object("code", [&] { show_code_guards(out); });

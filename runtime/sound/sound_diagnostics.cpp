@@ -12,12 +12,16 @@ static void show_state(Diagnostics& out) {
             "frames", s.frames_rendered, "nonzero_frames", s.nonzero_frames, "last_peak", s.last_peak,
             "max_peak", s.max_peak);
     out.add("cd_held", s.cd_frames_held, "cd_pushed", s.cd_frames_pushed, "cd_dropped", s.cd_frames_dropped,
-            "cd_underruns", s.cd_underruns);
+            "cd_underruns", s.cd_underruns, "cd_left", s.cd_left, "cd_right", s.cd_right);
     SpuRegisterSnapshot r;
     spu_register_snapshot(&r);
     out.add("main_left", r.main_left, "main_right", r.main_right, "pitch_modulation", Hex{r.pitch_modulation},
             "noise", Hex{r.noise_enable}, "reverb", Hex{r.reverb_enable}, "end_flags", Hex{r.end_flags},
             "reverb_base", Hex{r.reverb_base}, "irq_address", Hex{r.irq_address});
+    out.add("last_key_on", Hex{r.last_key_on}, "last_key_off", Hex{r.last_key_off}, "irq_pending",
+            r.irq_pending, "reverb_writes", r.reverb_writes, "reverb_address", Hex{r.reverb_address},
+            "capture_position", r.capture_position, "noise_level", r.noise_level, "sweeping_left",
+            Hex{r.sweeping_left}, "sweeping_right", Hex{r.sweeping_right}, "main_sweeping", r.main_sweeping);
     std::vector<u8> memory((size_t)spu_ram_size());
     out.add("memory_crc", Hex{crc32(memory.data(), spu_ram_copy(0, memory.data(), (u32)memory.size()))});
 }
@@ -30,6 +34,10 @@ static void show_voices(Diagnostics& out) {
             out.add("active", v.active, "left", v.volume_left, "right", v.volume_right, "pitch", v.pitch,
                     "address", Hex{v.current_address}, "repeat", Hex{v.repeat_address}, "envelope",
                     v.envelope, "phase", v.envelope_phase);
+            out.add("start", v.start, "repeat_register", v.repeat, "adsr",
+                    std::to_array({v.envelope1, v.envelope2}), "block_flags", v.block_flags, "sample_index",
+                    v.sample_index, "pitch_counter", v.pitch_counter, "effective_left", v.effective_left,
+                    "effective_right", v.effective_right);
         });
 }
 
@@ -43,7 +51,8 @@ static void show_output(Diagnostics& out) {
                     "loud", s.loud[stage], "peak", s.peaks[stage]);
         });
     out.add("pumps", s.pumps, "full_queues", s.full_queues, "underruns", s.underruns, "largest_queue",
-            s.largest_queue, "smallest_queue", s.smallest_queue, "discards", s.discards);
+            s.largest_queue, "smallest_queue", s.smallest_queue, "discards", s.discards, "pump_events",
+            s.pump_events);
 }
 
 static void show_enhancement(Diagnostics& out) {

@@ -133,6 +133,7 @@ def loaded_from_disc(transfers, blocks):
 def check_parts():
     """Each part of the console against what it must have done in that run."""
     file = json.loads((out / "psx_diagnostics.json").read_text())
+    polls, dispatch = file["processor"]["interrupt_polls"], file["processor"]["dispatch"]
     frames, cycles, bus, gpu = file["frame"], file["board"]["cycle"], file["bus"], file["gpu"]
     drawn = sum(count for command, count in gpu["packets"]["by_command"].items() if 0x20 <= int(command, 16) < 0x80)
     sectors = sum((disc.parent / f"sample.{track}.bin").stat().st_size // 2352 for track in (1, 2))
@@ -141,6 +142,8 @@ def check_parts():
         "frames": frames == json.loads((out / "psx_last_run_report.json").read_text())["frame"],
         "board": 0 <= cycles // 564480 - frames <= 1 and file["board"]["events_recorded"] > frames,
         "processor": file["processor"]["interrupt_polls"]["delivered"] >= bus["interrupts"]["vblanks_acknowledged"],
+        "deliveries": polls["deliveries"][-1]["seq"] + 1 == polls["delivered"] >= polls["vblanks_delivered"] > 0,
+        "interpreted": 0 < dispatch["interpreted"][0]["instructions"] <= dispatch["instructions"],
         "bus": frames - 120 < bus["interrupts"]["vblanks_acknowledged"] <= frames and
                bus["display_lists"]["starts"] - bus["display_lists"]["completed"] in (0, 1),
         "drive dma": loaded_from_disc(bus["drive_dma"]["transfers"], bus["drive_dma"]["blocks"]),
