@@ -110,9 +110,13 @@ void preflight(const std::string& folder) {
     if (!access((folder + marker).c_str(), F_OK)) return;
     u32 rejected = 0, kept = 0;
     for (CachedLibrary& library : cached_libraries) {
-        if (library.path.compare(0, folder.size() + 1, folder + "/") ||
+        if (!library.seen || library.path.compare(0, folder.size() + 1, folder + "/") ||
             library.path.find('/', folder.size() + 1) != std::string::npos)
             continue;
+        if (library.load_failed) rejected++;
+        // What has no list is never loaded, and may be a copy that was cut short: opening it ends the
+        // program.
+        if (library.load_failed || !library.functions()) continue;
         std::string error;
         void* const handle = overlay_library_open(library.path, &error);
         const auto abi = handle ? (u32(*)())dlsym(handle, "overlay_abi") : nullptr;
@@ -125,7 +129,9 @@ void preflight(const std::string& folder) {
                                 version, OVERLAY_ABI);
         if (handle) dlclose(handle);
         (version == OVERLAY_ABI ? kept : rejected)++;
-        if (version != OVERLAY_ABI) library.manifest = {};
+        if (version == OVERLAY_ABI) continue;
+        library.manifest = {};
+        library.load_failed = 1;
     }
     if (rejected)
         native_overlay_note("abi preflight: rejected %d stale DLL(s), kept %d in %s", rejected, kept,

@@ -166,6 +166,16 @@ TEST_F(NativeOverlays, AFailureIsForgivenOnceTheFilesHaveChanged) {
     EXPECT_TRUE(call());
 }
 
+// Such files once ended the program before the game began.
+TEST_F(NativeOverlays, ALibraryWithoutItsListIsNotOpened) {
+    const std::filesystem::path cut = add_library("000a0000_00000002");
+    std::filesystem::resize_file(cut, std::filesystem::file_size(cut) / 2);
+    std::filesystem::remove(std::filesystem::path(cut).replace_extension(".ranges"));
+    add_library("000a0000_00000001");
+    overlay_cache_refresh();
+    EXPECT_TRUE(call());
+}
+
 TEST_F(NativeOverlays, WhatRunsIsWhatStandsInRam) {
     Parts two;
     two.pair = "unsigned long long overlay_pair_id(void) { return 8; }";
