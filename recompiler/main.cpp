@@ -102,17 +102,19 @@ void compile_bios(const Arguments& arguments) {
     report(write_bios_module(image, options));
 }
 
-// Prints the libraries' place in the cache, then the name and segment of each source that it has written.
+// Prints the libraries' place in the cache, then for each image the name of the source that it has written,
+// or
+// "-" when there is nothing to compile.
 void compile_overlays(const Arguments& arguments) {
     const GameConfig game = load_game_config(arguments.required("game-toml"));
     fmt::print("{}/{}/linux-x64/{}\n", game.id, arguments.required("compiler"),
                overlay_key_name(codegen_config_hash(game)));
     const EmitOptions sites = read_game_sites(game);
-    for (const ExecutedCode& code : read_executed_code(arguments.required("code")))
-        if (const std::string name = write_overlay_module(code, sites, arguments.optional("interface", ""),
-                                                          arguments.required("out"));
-            !name.empty())
-            fmt::print("{} {:x}\n", name, code.segment);
+    for (const ExecutedCode& code : read_executed_code(arguments.required("code"))) {
+        const std::string name =
+            write_overlay_module(code, sites, arguments.optional("interface", ""), arguments.required("out"));
+        fmt::print("{}\n", name.empty() ? "-" : name);
+    }
 }
 
 } // namespace

@@ -10,11 +10,13 @@ import os
 import struct
 import subprocess
 import sys
+from binascii import crc32
 from concurrent.futures import ThreadPoolExecutor
 
 sys.dont_write_bytecode = True  # the toolchain stays as it was installed
 from building import content, system_compiler, tcc_command, with_plain_stack, work_folder
 
+RAM_BYTES_MAX = 0x800000
 KERNEL_END = 0x10000  # a game changes some of the kernel's code, and adds its own; it stays until the end
 KSEG0 = 0x80000000
 SEGMENTS = {"kuseg": 0, "kseg0": KSEG0, "kseg1": 0xA0000000}
@@ -51,13 +53,22 @@ class Image:
         return common and all(content[(address - start) // 4] == self.words[address] for address in common)
 
 
+def word(number):
+    """A damaged file may name larger ones, which the generator refuses."""
+    if not 0 <= number < 1 << 32:
+        raise ValueError(f"{number:x} is no word")
+    return number
+
+
 def add_record(images, record):
     data = base64.b64decode(record["bytes_b64"])
     start = int(record["load_addr"], 16) - KSEG0
+    if not 0 <= start <= RAM_BYTES_MAX - len(data):
+        raise ValueError(f"{record['load_addr']} is outside RAM")
     content = struct.unpack(f"<{len(data) // 4}I", data[:len(data) // 4 * 4])
     executed = [int(pc, 16) - KSEG0 for pc in record["executed_pcs"]]
     executed = [pc for pc in executed if 0 <= pc - start < 4 * len(content)]
-    jumps = {segment: {int(pc, 16) for pc in record["dispatch_entry_segments"].get(name, [])} for name, segment in SEGMENTS.items()}
+    jumps = {segment: {word(int(pc, 16)) for pc in record["dispatch_entry_segments"].get(name, [])} for name, segment in SEGMENTS.items()}
     if not executed:
         return
     for segment, entries in jumps.items():
@@ -78,8 +89,10 @@ def read_captures(store, memory):
     try:
         with open(memory) as file:
             known = json.load(file)
-        images = [Image(int(i["segment"]), {int(a): int(w) for a, w in i["words"].items()}, map(int, i["entries"]))
-                  for i in known["images"]]
+        images = [Image(int(i["segment"]), {word(int(a)): word(int(w)) for a, w in i["words"].items()},
+                        (word(int(e)) for e in i["entries"])) for i in known["images"]]
+        if not {image.segment for image in images} <= SUBFOLDERS.keys():
+            raise ValueError("no such segment")
         read = set(known["read"])
     except DAMAGE:
         images, read = [], set()
@@ -128,7 +141,7 @@ def intact(target):
 
 
 def generate(options, folder, images):
-    """C sources and lists in the folder. Answers the cache's folder and a (name, segment) for each."""
+    """C sources and lists in the folder. Answers the cache's folder and what they are called, "-" for an image without code."""
     code = os.path.join(folder, "code.txt")
     with open(code, "w") as file:
         for image in images:
@@ -142,8 +155,8 @@ def generate(options, folder, images):
                             stdout=subprocess.PIPE, text=True)
     if result.returncode:
         sys.exit(f"the generator failed with status {result.returncode}")
-    lines = result.stdout.splitlines()
-    return lines[0], [(name, int(segment, 16)) for name, segment in map(str.split, lines[1:])]
+    place, *names = result.stdout.splitlines()
+    return place, names
 
 
 def compiler_command(options):
@@ -152,6 +165,37 @@ def compiler_command(options):
         return tcc_command(options.tcc, include)
     return [options.gcc or system_compiler(), "-std=gnu11", "-O1", "-foptimize-sibling-calls", "-fPIC", "-shared", "-fno-strict-aliasing", "-fwrapv", "-w",
             "-Werror=implicit-function-declaration", "-I" + include]
+
+
+def holds(image, records):
+    """Whether an image has all the code that a library's list tells of."""
+    functions = records.split("\nF ")[1:]
+    for function in functions:
+        (_, checksum), *ranges = map(str.split, function.splitlines())
+        words = [image.words.get(image.segment + int(start, 16) - KSEG0 + offset)
+                 for _, start, length in ranges for offset in range(0, int(length, 16), 4)]
+        if None in words or crc32(struct.pack(f"<{len(words)}I", *words)) != int(checksum, 16):
+            return False
+    return bool(functions)
+
+
+def remove_outgrown(cache, standing, names):
+    """Whenever more of some code has run, its library is made anew under another name. The earlier ones go; a game that is
+    running may still use them."""
+    for segment, subfolder in SUBFOLDERS.items():
+        folder = os.path.join(cache, subfolder)
+        for name in os.listdir(folder) if os.path.isdir(folder) else []:
+            target, suffix = os.path.splitext(os.path.join(folder, name))
+            if suffix != ".ranges" or os.path.basename(target) in names:
+                continue
+            try:
+                records = content(target + suffix)
+                if records.startswith(DIGEST) and any(i.segment == segment and holds(i, records.decode()) for i in standing):
+                    for suffix in (".so", ".resident", ".ranges"):
+                        if os.path.exists(target + suffix):
+                            os.remove(target + suffix)
+            except DAMAGE as error:
+                print(f"{target}: left there ({error})", flush=True)
 
 
 def main():
@@ -166,9 +210,11 @@ def main():
         _, names = generate(options, folder, images)
         command = compiler_command(options)
 
+        libraries = [(image, name) for image, name in zip(images, names) if name != "-"]
+
         def build(item):
-            name, segment = item
-            target, source = os.path.join(cache, SUBFOLDERS[segment], name), os.path.join(folder, name)
+            image, name = item
+            target, source = os.path.join(cache, SUBFOLDERS[image.segment], name), os.path.join(folder, name)
             if intact(target):
                 return "skipped"
             os.makedirs(os.path.dirname(target), exist_ok=True)
@@ -189,10 +235,12 @@ def main():
             return "ok"
 
         with ThreadPoolExecutor(max(1, (os.cpu_count() or 2) // 2)) as pool:
-            for outcome in pool.map(build, names):
-                done[outcome] += 1
-        for subfolder in {SUBFOLDERS[segment] for _, segment in names}:
+            outcomes = list(pool.map(build, libraries))
+        for outcome in outcomes:
+            done[outcome] += 1
+        for subfolder in {SUBFOLDERS[image.segment] for image, _ in libraries}:
             open(os.path.join(cache, subfolder, ABI_MARKER), "w").close()
+        remove_outgrown(cache, [image for (image, _), outcome in zip(libraries, outcomes) if outcome != "failed"], set(names))
         if not done["failed"]:
             remember(memory, images, read, folder)
     print("PSX_SHARD_RESULT ok={ok} failed={failed} skipped={skipped}".format(**done), flush=True)

@@ -114,8 +114,14 @@ CachedLibrary* cached(const std::string& path) {
 }
 
 // Room for the whole library, or none of it.
-bool has_room(CachedLibrary* entry, const std::string& path, i32 functions) {
+bool has_room(CachedLibrary* entry, const std::string& path, const OverlayRangesManifest& manifest, u8 rank) {
     const i32 room = NATIVE_CANDIDATES_MAX - (i32)native_candidate_count;
+    if (room >= (i32)manifest.entries.size()) return true;
+    const auto needs_room = [&](const OverlayManifestEntry& function) {
+        const NativeCode code = native_code_of(function);
+        return native_candidate_same(function.address, &code, rank) < 0;
+    };
+    const i32 functions = (i32)std::ranges::count_if(manifest.entries, needs_room);
     if (room >= functions) return true;
     native_stats.dropped_candidates += (u32)functions;
     if (entry) entry->suppressed = 1;
@@ -170,8 +176,7 @@ i32 overlay_library_load(const std::string& path) {
         return 0;
     }
     const bool duplicate = loaded_already(rank, manifest);
-    if (entry && !duplicate && (entry->suppressed || !has_room(entry, path, (i32)manifest.entries.size())))
-        return 0;
+    if (entry && !duplicate && (entry->suppressed || !has_room(entry, path, manifest, rank))) return 0;
     Library library(path);
     if (!library.opened() || !library.fits(manifest)) return 0;
     if (duplicate) {
@@ -181,7 +186,7 @@ i32 overlay_library_load(const std::string& path) {
         mark_loaded(entry);
         return -1;
     }
-    if (!entry && !has_room(nullptr, path, (i32)manifest.entries.size())) return 0;
+    if (!entry && !has_room(nullptr, path, manifest, rank)) return 0;
 
     library.exported<void(const RuntimeAbiTable*)>("overlay_init")(psx_runtime_abi_table());
     native_flush_functions[native_stats.loads] = library.exported<void()>("overlay_flush_cycles");

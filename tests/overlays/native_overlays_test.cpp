@@ -176,6 +176,24 @@ TEST_F(NativeOverlays, ALibraryWithoutItsListIsNotOpened) {
     EXPECT_TRUE(call());
 }
 
+// Each time more of some code has run, there is a new library with all of it.
+TEST_F(NativeOverlays, ANewerLibraryTakesThePlaceOfTheEarlierOne) {
+    add_library("000a0000_00000001");
+    overlay_cache_refresh();
+    EXPECT_TRUE(call());
+    native_candidate_count = NATIVE_CANDIDATES_MAX; // no function finds a place any more
+    Parts newer;
+    newer.pair = "unsigned long long overlay_pair_id(void) { return 8; }";
+    newer.list_pair = "P 8\n";
+    newer.body = "ctx[2] = 43; ctx[32] = ctx[31];";
+    EXPECT_EQ(overlay_library_load(add_library("000a0000_00000002", newer)), 1);
+    native_candidate_count = 1;
+    for (const u32 target : {PLACE, PLACE + 8}) {
+        EXPECT_TRUE(call(target));
+        EXPECT_EQ(bare_cpu.gpr[2], 43u);
+    }
+}
+
 TEST_F(NativeOverlays, WhatRunsIsWhatStandsInRam) {
     Parts two;
     two.pair = "unsigned long long overlay_pair_id(void) { return 8; }";

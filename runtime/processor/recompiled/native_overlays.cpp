@@ -24,6 +24,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 // Libraries compiled with other headers don't find it.
 extern "C" const char OVERLAY_INTERFACE;
@@ -120,6 +121,13 @@ void link_entry(i32 index) {
         link = &native_candidates[*link].next;
     candidate.next = *link;
     *link = index;
+}
+
+void unlink_entry(i32 index) {
+    const i32 slot = entry_slot(native_candidates[index].address);
+    i32* link = slot < 0 ? nullptr : &entry_table[slot].first;
+    while (link && *link >= 0 && *link != index) link = &native_candidates[*link].next;
+    if (link && *link == index) *link = native_candidates[index].next;
 }
 
 void link_page(u32 page, i32 index) {
@@ -407,7 +415,36 @@ i32 native_candidate_first_at(u32 physical) {
     return slot >= 0 && entry_table[slot].address == physical ? entry_table[slot].first : -1;
 }
 
+i32 native_candidate_same(u32 address, const NativeCode* code, u8 rank) {
+    const auto same_range = [](const NativeRange& a, const NativeRange& b) {
+        return a.start == b.start && a.length == b.length;
+    };
+    for (i32 i = native_candidate_first_at(address & 0x1FFFFFFF); i >= 0; i = native_candidates[i].next) {
+        const NativeCandidate& known = native_candidates[i];
+        const NativeRange* const ranges = known.code.ranges;
+        if (known.segment == segment_of(address) && known.rank == rank && known.code.crc == code->crc &&
+            std::equal(ranges, ranges + known.code.range_count, code->ranges,
+                       code->ranges + code->range_count, same_range))
+            return i;
+    }
+    return -1;
+}
+
+// The newer library knows more places to go on at. Whether the guest's code may run compiled at all was
+// found out before.
+static void replace_function(i32 index, void (*function)(CpuContext*)) {
+    NativeCandidate& candidate = native_candidates[index];
+    candidate.function = function;
+    candidate.library = (i32)native_stats.loads;
+    candidate.diff_passes = 0;
+    unlink_entry(index);
+    link_entry(index);
+    native_choices_changed();
+}
+
 i32 native_candidate_register(u32 address, const NativeCode* code, void (*function)(CpuContext*), u8 rank) {
+    if (const i32 known = native_candidate_same(address, code, rank); known >= 0)
+        return replace_function(known, function), known;
     if (native_candidate_count == NATIVE_CANDIDATES_MAX) {
         native_stats.dropped_candidates++;
         return -1;
@@ -443,11 +480,13 @@ i32 native_candidate_containing(u32 segment, u32 physical) {
     if (known.key == key && known.registration == native_registration_generation && known.candidate >= 0 &&
         native_candidate_covers(known.candidate, segment, physical))
         return known.candidate;
-    i32 best = -1;
+    i32 best = -1; // of the best compiler, and of the newest library
     const auto offer = [&](i32 index) {
-        if ((best < 0 || native_candidates[index].rank >= native_candidates[best].rank) &&
-            native_candidate_covers(index, segment, physical))
-            best = std::max(best, index);
+        const auto merit = [](i32 i) {
+            return std::tuple(native_candidates[i].rank, native_candidates[i].library, i);
+        };
+        if ((best < 0 || merit(index) > merit(best)) && native_candidate_covers(index, segment, physical))
+            best = index;
     };
     if (native_stats.page_overflow)
         for (u32 i = 0; i < native_candidate_count; i++) offer((i32)i);

@@ -69,9 +69,11 @@ int native_entry_known(u32 address);        // some library, loaded or not, has 
 // The same for a call that the interpreter is about to make.
 int native_overlay_try_from_interpreter(CpuContext* ctx, u32 target);
 
-// A candidate made of a library's function; -1 when there is no room. `library` is its number.
+// A candidate made of a library's function; -1 when there is no room. The same guest function from an earlier
+// library of this compiler gives its place up.
 i32 native_candidate_register(u32 address, const NativeCode* code, void (*function)(CpuContext*), u8 rank);
-i32 native_candidate_first_at(u32 physical); // best compiler first, -1 = none
+i32 native_candidate_same(u32 address, const NativeCode* code, u8 rank); // that place, -1 = none
+i32 native_candidate_first_at(u32 physical);                             // best compiler first, -1 = none
 i32 native_candidate_containing(u32 segment, u32 physical);
 int native_candidate_covers(i32 candidate, u32 segment, u32 physical);
 
