@@ -40,7 +40,7 @@ def compile_module(options, folder, sources, library):
         with open(library, "wb") as file:
             file.write(whole)
         return
-    compiler = options.gcc or system_compiler()
+    compiler = options.gcc or system_compiler(folder)
     flags = ["-std=gnu11", "-O1", "-fPIC", "-fvisibility=hidden", "-fno-strict-aliasing", "-fwrapv", "-w",
              "-Werror=implicit-function-declaration"]
     objects = [source[:-1] + "o" for source in sources]

@@ -4,6 +4,7 @@ import os
 import shutil
 import signal
 import struct
+import subprocess
 import sys
 
 
@@ -40,12 +41,16 @@ def work_folder(parent):
         shutil.rmtree(folder, ignore_errors=True)
 
 
-def system_compiler():
+def system_compiler(work):
+    """One that builds a library: some systems have a compiler without the C library's headers."""
     for folder in os.environ.get("PATH", "").split(":"):
         for name in ("gcc", "cc", "clang"):
-            if folder and os.access(os.path.join(folder, name), os.X_OK):
-                return os.path.join(folder, name)
-    sys.exit("no C compiler found")
+            compiler = os.path.join(folder, name)
+            if folder and os.access(compiler, os.X_OK) and not subprocess.call(
+                    [compiler, "-shared", "-fPIC", "-include", "string.h", "-xc", os.devnull, "-o", os.path.join(work, "probe")],
+                    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL):
+                return compiler
+    sys.exit("no C compiler found that can build")
 
 
 def tcc_command(program, include):

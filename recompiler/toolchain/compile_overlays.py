@@ -159,11 +159,11 @@ def generate(options, folder, images):
     return place, names
 
 
-def compiler_command(options):
+def compiler_command(options, folder):
     include = options.runtime_include
     if options.compiler == "tcc":
         return tcc_command(options.tcc, include)
-    return [options.gcc or system_compiler(), "-std=gnu11", "-O1", "-foptimize-sibling-calls", "-fPIC", "-shared", "-fno-strict-aliasing", "-fwrapv", "-w",
+    return [options.gcc or system_compiler(folder), "-std=gnu11", "-O1", "-foptimize-sibling-calls", "-fPIC", "-shared", "-fno-strict-aliasing", "-fwrapv", "-w",
             "-Werror=implicit-function-declaration", "-I" + include]
 
 
@@ -208,7 +208,7 @@ def main():
         memory = os.path.join(cache, "captures.json")
         images, read = read_captures(options.captures, memory)
         _, names = generate(options, folder, images)
-        command = compiler_command(options)
+        command = compiler_command(options, folder)
 
         libraries = [(image, name) for image, name in zip(images, names) if name != "-"]
 

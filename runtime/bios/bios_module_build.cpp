@@ -76,12 +76,50 @@ static bool is_file(const fs::path& path) {
 
 static bool is_program(const fs::path& path) { return is_file(path) && access(path.c_str(), X_OK) == 0; }
 
+static pid_t start_program(const std::vector<std::string>& command,
+                           const posix_spawn_file_actions_t* actions) {
+    std::vector<char*> arguments;
+    for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
+    arguments.push_back(nullptr);
+    pid_t child;
+    return posix_spawn(&child, arguments[0], actions, nullptr, arguments.data(), environ) ? -1 : child;
+}
+
+// -1 when it did not start or was killed.
+static int exit_status(pid_t child) {
+    int status;
+    if (child < 0) return -1;
+    while (waitpid(child, &status, 0) < 0)
+        if (errno != EINTR) return -1;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+// Some systems have a compiler without the C library's headers, with which nothing can be built.
+static bool makes_libraries(const fs::path& compiler) {
+    std::error_code error;
+    std::string library = fs::temp_directory_path(error) / "vantrel-XXXXXX";
+    const int file = mkstemp(library.data());
+    if (file < 0) return false;
+    close(file);
+    posix_spawn_file_actions_t silent;
+    posix_spawn_file_actions_init(&silent);
+    for (const int output : {STDOUT_FILENO, STDERR_FILENO})
+        posix_spawn_file_actions_addopen(&silent, output, "/dev/null", O_WRONLY, 0);
+    const int status = exit_status(start_program(
+        {compiler, "-shared", "-fPIC", "-include", "string.h", "-xc", "/dev/null", "-o", library}, &silent));
+    posix_spawn_file_actions_destroy(&silent);
+    unlink(library.c_str());
+    return status == 0;
+}
+
 bool system_c_compiler_available() {
     static const bool available = [] {
         std::istringstream folders(getenv("PATH") ? getenv("PATH") : "");
         for (std::string folder; std::getline(folders, folder, ':');)
             for (const char* name : {"gcc", "cc", "clang"})
-                if (is_program(fs::path(folder) / name)) return true;
+                if (const fs::path compiler = fs::path(folder) / name;
+                    !folder.empty() && is_program(compiler) && makes_libraries(compiler))
+                    return true;
         return false;
     }();
     return available;
@@ -126,31 +164,23 @@ std::string shell_quoted(const std::string& text) {
     return quoted + "'";
 }
 
-// Runs a program without a shell and copies what it prints. Its exit status; -1 when it did not start
-// or was killed.
+// Runs a program without a shell and copies what it prints.
 static int run_command_echo(const std::vector<std::string>& command) {
     int output[2];
     if (pipe2(output, O_CLOEXEC) != 0) return -1;
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
-    std::vector<char*> arguments;
-    for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
-    arguments.push_back(nullptr);
-    pid_t child;
-    const int error = posix_spawn(&child, arguments[0], &actions, nullptr, arguments.data(), environ);
+    const pid_t child = start_program(command, &actions);
     posix_spawn_file_actions_destroy(&actions);
     close(output[1]);
     char text[1024];
-    for (ssize_t n; !error && ((n = read(output[0], text, sizeof text)) > 0 || (n < 0 && errno == EINTR));)
+    for (ssize_t n;
+         child >= 0 && ((n = read(output[0], text, sizeof text)) > 0 || (n < 0 && errno == EINTR));)
         if (n > 0) fwrite(text, 1, n, stdout);
     fflush(stdout);
     close(output[0]);
-    int status;
-    if (error) return -1;
-    while (waitpid(child, &status, 0) < 0)
-        if (errno != EINTR) return -1;
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    return exit_status(child);
 }
 
 static bool bios_module_run_builder(const OverlayToolchain& toolchain, const fs::path& image,

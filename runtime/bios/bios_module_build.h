@@ -31,7 +31,7 @@ struct OverlayToolchain {
 bool find_overlay_toolchain(const std::filesystem::path& program_folder, OverlayToolchain* out);
 bool bios_toolchain_ready(const std::filesystem::path& program_folder); // and there is a BIOS to fall back on
 std::string shell_quoted(const std::string& text);                      // as one word
-bool system_c_compiler_available();                                     // gcc, cc or clang in PATH
+bool system_c_compiler_available(); // gcc, cc or clang in PATH that can build; asked once
 
 std::filesystem::path bios_module_cache_path(const std::filesystem::path& program_folder,
                                              const BiosProfile& profile);

@@ -134,9 +134,9 @@ std::string choose_command(const GameConfig& game, const fs::path& program_folde
     find_overlay_toolchain(program_folder, &toolchain);
     std::error_code error; // an unreadable folder is no toolchain
     const bool bundled = fs::exists(toolchain.python, error);
-    const bool compiler = !toolchain.gcc.empty() || system_c_compiler_available();
     *tier = resolve_overlay_backend(runtime.overlay_backend,
-                                    (bundled || runtime.has_overlay_autocompile_cmd) && compiler);
+                                    (bundled || runtime.has_overlay_autocompile_cmd) &&
+                                        (!toolchain.gcc.empty() || system_c_compiler_available()));
     const char* const folder = toolchain.folder.c_str();
     if (*tier == TIER_TCC) {
         if (runtime.has_overlay_autocompile_cmd_tcc) return runtime.overlay_autocompile_cmd_tcc;

@@ -2,6 +2,7 @@
 #include "bios/bios_module_build.h"
 #include "support/temp_folder.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 
 TEST(Toolchain, CompilerFromItsOwnFolderOrFromAnywhere) {
@@ -20,4 +21,19 @@ TEST(Toolchain, CompilerFromItsOwnFolderOrFromAnywhere) {
     EXPECT_EQ(compiler("cc/gcc\n"), folder / "cc/gcc");
     EXPECT_EQ(compiler("/bin/sh\r\n"), "/bin/sh");
     for (const char* line : {"cc/text\n", "cc\n", "cc/none\n", ""}) EXPECT_EQ(compiler(line), "") << line;
+}
+
+// As it comes without the C library's headers. Each answer needs a process of its own.
+TEST(Toolchain, ACompilerThatBuildsNothingDoesNotCount) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const TempFolder folder;
+    const auto available = [&](const char* compiler) {
+        write_file(folder.path / "gcc", compiler);
+        std::filesystem::permissions(folder.path / "gcc", std::filesystem::perms::owner_all);
+        setenv("PATH", folder.path.c_str(), 1);
+        exit(system_c_compiler_available());
+    };
+    EXPECT_EXIT(available("#!/bin/sh\necho string.h: no such file >&2; exit 1\n"), testing::ExitedWithCode(0),
+                "^$");
+    EXPECT_EXIT(available("#!/bin/sh\nPATH=/usr/bin exec gcc \"$@\"\n"), testing::ExitedWithCode(1), "^$");
 }
