@@ -27,7 +27,7 @@ static constexpr BusListener disc_to_overlays = {nullptr, nullptr, overlay_captu
     widescreen_changed = interpreter_sites_update;        // gpu tells widescreen: the game computes otherwise
     guarded_store = code_guards_note_store;               // bus tells processor: a store may change code
     block_loaded = mark_code_pages_written;               // bus tells processor: so may a whole block
-    bus_listener = &disc_to_overlays;                     // bus tells overlays: the disc replaces code
+    bus_listener = &disc_to_overlays; // bus tells overlays: a disc or a save state replaces code
     // processor asks overlays: is there compiled code for this address?
     native_library_source = {overlay_demand_load, overlay_cache_knows_entry};
 

@@ -8,7 +8,7 @@ C_LINKAGE_BEGIN
 typedef struct BusListener {
     void (*read)(u32 address); // these two only while datashard_recording is set
     void (*write)(u32 address, u32 size);
-    void (*overwritten_from_disc)(u32 address, u32 length); // before the transfer's first word
+    void (*overwritten)(u32 address, u32 length); // before the first word comes from the disc or a save state
     void (*loaded_from_disc)(u32 address, u32 length, const u8* bytes);
 } BusListener;
 extern const BusListener* bus_listener; // null = nobody

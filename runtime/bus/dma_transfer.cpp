@@ -131,7 +131,7 @@ static void advance_cdrom(u32 cycles) {
     u32& madr = dma.channels[DMA_CDROM].madr;
     u32 address = dma_ram_address(madr);
     if (bus_listener && dma.cdrom.words_left == dma.cdrom.total_words && may_hold_code(address))
-        bus_listener->overwritten_from_disc(address, bytes_in_ram(address, dma.cdrom.total_words));
+        bus_listener->overwritten(address, bytes_in_ram(address, dma.cdrom.total_words));
     dma_begin_activity(DMA_CDROM);
     const i32 step = dma_step(DMA_CDROM);
     while (dma.cdrom.words_left && dma.cdrom.cycle_credit && cdrom_dma_word_ready()) {

@@ -65,6 +65,11 @@ template <auto& memory> bool load_memory(StateView block, CpuContext*) {
     return true;
 }
 
+bool load_ram(StateView block, CpuContext* cpu) {
+    code_guards_before_restore(block.data());
+    return load_memory<guest_ram>(block, cpu);
+}
+
 void save_enhancement(StateBytes& out, const CpuContext&) {
     if (enhancement_layout_word()) ext_memory_save(room(out, enhancement_blob_size()));
 }
@@ -154,7 +159,7 @@ const Section sections[] = {
     {1, [](StateBytes& out, const CpuContext& cpu) { put(out, &cpu, CPU_CONTEXT_SAVED_BYTES); },
      exactly<CPU_CONTEXT_SAVED_BYTES>, load_cpu},
     {2, [](StateBytes& out, const CpuContext&) { put(out, guest_ram, guest_ram_size); },
-     [](u64 size) { return size == guest_ram_size; }, load_memory<guest_ram>},
+     [](u64 size) { return size == guest_ram_size; }, load_ram},
     {3, [](StateBytes& out, const CpuContext&) { put(out, scratchpad, SCRATCHPAD_BYTES); },
      exactly<SCRATCHPAD_BYTES>, load_memory<scratchpad>},
     {17, save_enhancement, as_counted<enhancement_blob_size>, load_device<ext_memory_load>},

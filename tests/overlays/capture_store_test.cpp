@@ -4,6 +4,7 @@
 #include "processor/dispatch.h"
 #include "processor/interpreter.h"
 #include "processor/recompiled/code_guards.h"
+#include "states/state_file.h"
 #include "support/bare_machine.h"
 #include "support/json.h"
 #include "support/temp_folder.h"
@@ -74,6 +75,22 @@ TEST_F(CaptureStore, RecordsOfPagesThatRan) {
     memset(executed_word_bitmap, 0, sizeof executed_word_bitmap);
     overlay_capture_write_snapshot(old, "late");
     EXPECT_TRUE(json_file_holds(store, "len(d) == 5")) << "an older one doesn't replace a newer one";
+}
+
+// A player may go back again and again, and what ran in between is compiled all the same.
+TEST_F(CaptureStore, ASaveStateTakesOnlyTheEvidenceOfCodeThatItReplaces) {
+    const auto ran = [](u32 physical) {
+        return executed_word_bitmap[physical >> 7] >> (physical >> 2 & 31) & 1;
+    };
+    std::vector<u8> state;
+    savestate_write(state, bare_cpu, 0, 0, false);
+    run_word(0x9F000, true);
+    guest_ram[0x9F100]++; // a variable
+    run_word(0xA1000, true);
+    guest_ram[0xA1000]++;
+    ASSERT_TRUE(savestate_apply(state, 0, 0, &bare_cpu, true));
+    EXPECT_TRUE(ran(0x9F000));
+    EXPECT_FALSE(ran(0xA1000)) << "now another word stands there";
 }
 
 TEST_F(CaptureStore, DataBesideTheCodeIsNoNews) {

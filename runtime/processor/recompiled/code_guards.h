@@ -52,7 +52,8 @@ void kbless_reset(void); // the next question looks at the active BIOS image ane
 void kbless_invalidate_range(u32 start, u32 length);
 void code_pages_clear_game_range(void);
 void code_page_bitmap_load(const u32* words, u32 count);
-void reset_code_guards(void); // part of the memory reset
+void reset_code_guards(void);                   // part of the memory reset
+void code_guards_before_restore(const u8* ram); // which will hold this
 void reset_code_guards_after_restore(void);
 
 // Pages that hold code of loaded native overlays, and how often each was written since.
