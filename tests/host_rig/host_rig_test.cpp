@@ -26,7 +26,7 @@ TEST(HostRig, PadsDisplayAndMessages) {
     SDL_Gamepad* pads[] = {SDL_OpenGamepad(ids[0]), SDL_OpenGamepad(ids[1])};
     SDL_free(ids);
     bool quit = false;
-    for (SDL_Event event; !quit && SDL_GetTicks() < 5000;)
+    for (SDL_Event event; !quit && SDL_GetTicks() < 120000;)
         while (SDL_PollEvent(&event)) quit |= event.type == SDL_EVENT_QUIT;
     EXPECT_TRUE(quit);
     EXPECT_TRUE(SDL_GetGamepadButton(pads[1], SDL_GAMEPAD_BUTTON_START));

@@ -10,7 +10,7 @@ import subprocess
 import sys
 
 from game_folder import copy_game_folder
-from game_window import wait_until
+from game_window import Display, wait_until
 
 source, disc, rig, out = map(pathlib.Path, sys.argv[1:])
 game = out / "game folder"  # copied away, as a player would
@@ -183,13 +183,7 @@ def refusals():
 shutil.rmtree(out, ignore_errors=True)
 copy_game_folder(source, game)
 play_headless()
-reading, writing = os.pipe()
-with subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", f"{WIDTH}x{HEIGHT}x24", "-nolisten", "tcp"],
-                      pass_fds=[writing], stderr=subprocess.DEVNULL) as server:
-    try:
-        own_display = ":" + os.read(reading, 16).decode().strip()
-        messages(own_display)
-        play_in_window(own_display)
-    finally:
-        server.terminate()
+with Display(WIDTH, HEIGHT) as own:
+    messages(own.name)
+    play_in_window(own.name)
 refusals()

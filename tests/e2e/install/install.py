@@ -1,9 +1,7 @@
 """install.py LAUNCHER GAME_RIG SAMPLE INSTALL_SAMPLE BUILD OUT: on an empty home folder, the launcher finds the sample's disc image, copies it and
 plays the copy after the original was deleted. Pictures of the install page stay in OUT."""
-import os
 import pathlib
 import shutil
-import signal
 import subprocess
 import sys
 
@@ -79,8 +77,7 @@ def play(desktop):
     process = run(desktop, "--test-play", "0", LD_PRELOAD=str(game_rig), HOST_RIG_REFRESH="60", HOST_RIG_SCRIPT=str(hands.script))
     wait_until(games, "the game")
     start_the_race(desktop, hands, "4_race.png")
-    for game in games():
-        os.kill(game, signal.SIGTERM)
+    subprocess.run(["kill", *map(str, games())])  # one that compiles overlays may have ended
     if process.wait(240):
         fail(f"the launcher ended with {process.returncode}: {out / 'log.txt'}")
     if (program / "files.txt").read_text():

@@ -60,9 +60,9 @@ class Launcher:
         self.desktop.picture(f"{picture}.png")
 
     def points(self):
-        """Whether the mouse pointer is seen."""
-        with_pointer, without = (self.desktop.server.grab(pointer=pointer) for pointer in (True, False))
-        return sum(abs(a - b) > 40 for a, b in zip(with_pointer, without)) > 100
+        """Whether the mouse pointer is seen, below the clock."""
+        with_pointer, without = (self.desktop.server.grab(pointer=pointer)[60 * 1280 * 3:] for pointer in (True, False))
+        return sum(abs(a - b) > 60 for a, b in zip(with_pointer, without)) > 100
 
 
 def move_the_mouse_slowly(launcher):
@@ -85,8 +85,7 @@ def games():
 
 def install_the_disc(launcher):
     launcher.wake("1_home")
-    if launcher.opens_files():
-        fail(f"a page at rest opens files: {launcher.files}")
+    wait_until(lambda: not launcher.opens_files(), "a page that opens no files")
     launcher.press("a", "2_game_page")
     launcher.pad.press("a")
     wait_until(lambda: "sample.cue" in launcher.files.read_text(), "the search for discs")

@@ -143,25 +143,27 @@ def play_and_change(launcher):
 def back_up_and_restore(launcher):
     card.write_bytes(b"my best lap" * 1000)
 
-    def wait_for_backups(count):
+    def press_for_backups(count, *presses):
+        """Until the page lists them: it takes no press while the work goes on, which lasts a little longer than the file."""
+        before = launcher.desktop.server.grab()
+        launcher.pad.press(*presses)
         wait_until(lambda: len(list(backups.glob("*.zip"))) == count, f"{count} backups")
-        launcher.desktop.wait_for_rest(launcher.pad)  # the page lists them
+        launcher.desktop.wait_for_rest(launcher.pad, before)
 
-    launcher.pad.press("right", "right", "a", "a")  # Saves and install, Back up saves
-    wait_for_backups(1)
+    launcher.pad.press("right", "right", "a")  # Saves and install
+    press_for_backups(1, "a")
     for lost in saves.glob("card*"):
         lost.unlink()
-    launcher.pad.press("down", "a", "left", "a")
+    launcher.pad.press("down")
+    press_for_backups(2, "a", "left", "a")
     wait_until(lambda: card.exists() and card.read_bytes() == b"my best lap" * 1000, "the saves restored")
-    wait_for_backups(2)
     launcher.picture("4_restored")
     if "volume = 25" not in lines(game_settings):
         fail("the settings are others than before")
     launcher.pad.press("down", "down", "down", "down", "a")  # past a backup of what was left, and two folders
     launcher.picture("5_delete")
-    launcher.pad.press("left", "a")
+    press_for_backups(3, "left", "a")
     wait_until(lambda: not card.exists(), "the saves deleted")
-    wait_for_backups(3)
 
 
 def switch_own_settings(launcher):

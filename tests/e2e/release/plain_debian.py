@@ -5,7 +5,6 @@ import os
 import pathlib
 import re
 import shutil
-import signal
 import subprocess
 import sys
 
@@ -119,8 +118,7 @@ with Desktop(out, 1280, 720) as desktop:
     wait_until(lambda: re.search(r"overlay native=\+[1-9]", (out / "log.txt").read_text()) or not games(), "compiled overlays", 600)
     if not games():
         fail(f"the game ended: {out / 'log.txt'}")
-    for game in games():
-        os.kill(game, signal.SIGTERM)
+    subprocess.run(["kill", *map(str, games())])  # one that compiles overlays may have ended
     if launcher.wait(240):
         fail(f"the launcher ended with {launcher.returncode}: {out / 'log.txt'}")
     wait_until(lambda: not os.listdir(home / "tmp"), "the end of what was unpacked")

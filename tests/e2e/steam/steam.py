@@ -5,6 +5,7 @@ import http.server
 import os
 import pathlib
 import shutil
+import subprocess
 import sys
 import threading
 import zlib
@@ -15,6 +16,9 @@ from game_window import wait_until
 sys.path.append("/usr/lib/python3/dist-packages")  # where Debian's python3-vdf lies
 import vdf
 
+if subprocess.run(["pgrep", "-x", "-u", str(os.getuid()), "steam"], stdout=subprocess.DEVNULL).returncode == 0:
+    print("Steam itself runs here, and the launcher would wait for its end")
+    sys.exit(77)
 program, rig, out = map(pathlib.Path, sys.argv[1:])
 home, tools, log = out / "home", out / "tools", out / "addresses.txt"
 may_close = out / "may close"  # until it is there, "Steam" goes on

@@ -14,7 +14,7 @@ from scripted_game import Run, picture, prepare
 MISSING = "The sea is lovely"
 SCENE = ["210 shot message.png", "250 1 select", "260 1 select cross", "270 1", "400 shot texts.png", "404 quit"]
 MESSAGE = 8 * b"\x20\x20\x20"  # pixels of its background
-TITLE = ["2 forward 1", "150 shot texts.png", "154 quit"]
+TITLE = ["150 shot texts.png", "154 quit"]
 VIDEO = "[video]\nrenderer = 'software'\n"
 out = prepare(sys.argv[1:])
 whole = Run.source / "translations"
