@@ -176,6 +176,18 @@ TEST_F(NativeOverlays, ALibraryWithoutItsListIsNotOpened) {
     EXPECT_TRUE(call());
 }
 
+// Another copy of the game may have compiled a larger one and removed it.
+TEST_F(NativeOverlays, ALibraryThatIsGoneLeavesItsCodeToTheNextOne) {
+    const std::filesystem::path gone = add_library("000a0000_00000001");
+    overlay_cache_refresh();
+    std::filesystem::remove(gone);
+    EXPECT_FALSE(call());
+    std::filesystem::remove(std::filesystem::path(gone).replace_extension(".ranges"));
+    add_library("000a0000_00000002");
+    overlay_cache_refresh();
+    EXPECT_TRUE(call());
+}
+
 // Each time more of some code has run, there is a new library with all of it.
 TEST_F(NativeOverlays, ANewerLibraryTakesThePlaceOfTheEarlierOne) {
     add_library("000a0000_00000001");
