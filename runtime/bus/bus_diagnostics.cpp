@@ -104,6 +104,10 @@ static void show_display_lists(Diagnostics& out) {
     });
 }
 
+static std::vector<u32> held_words(const u32 (&words)[CD_DMA_LOGGED_WORDS], u32 count) {
+    return {words, words + std::min<u32>(count, CD_DMA_LOGGED_WORDS)};
+}
+
 static void show_drive_transfers(Diagnostics& out) {
     const CdDmaLogRecord* log;
     const u64 total = cd_dma_get_log(&log);
@@ -111,7 +115,8 @@ static void show_drive_transfers(Diagnostics& out) {
         const CdDmaLogRecord& r = log[n % 8192];
         out.add("frame_start", r.frame_start, "frame_end", r.frame_end, "address", Hex{r.address_start},
                 "words_planned", r.words_planned, "words_moved", r.words_moved, "completed", r.completed != 0,
-                "pc", Hex{r.store_pc}, "first_words", r.first_words, "last_words", r.last_words);
+                "pc", Hex{r.store_pc}, "first_words", held_words(r.first_words, r.first_count), "last_words",
+                held_words(r.last_words, r.last_count));
         out.add("address_end", Hex{r.address_end}, "bcr", Hex{r.bcr}, "chcr", Hex{r.chcr}, "dpcr",
                 Hex{r.dpcr}, "dicr", std::to_array({r.dicr_start, r.dicr_end}), "i_stat",
                 std::to_array({r.i_stat_start, r.i_stat_end}), "function", Hex{r.function});
@@ -129,9 +134,12 @@ static void show_drive_transfers(Diagnostics& out) {
 }
 
 static void show_timers(Diagnostics& out) {
-    for (const RootCounter& timer : root_counters)
-        out.object(nullptr,
-                   [&] { out.add("count", timer.count, "mode", Hex{timer.mode}, "target", timer.target); });
+    for (u32 n = 0; n < std::size(root_counters); n++)
+        out.object(nullptr, [&] {
+            const RootCounter& timer = root_counters[n];
+            out.add("count", timer.count, "mode", Hex{timer.mode}, "target", timer.target, "interrupts",
+                    root_counter_interrupts[n]);
+        });
 }
 
 void bus_diagnostics(Diagnostics& out) {

@@ -20,6 +20,7 @@ enum Mode : u32 {
 };
 
 RootCounter root_counters[3];
+u64 root_counter_interrupts[3];
 u32 root_counter_prescale[3];
 
 static u32 cycles_per_tick(u32 n) {
@@ -46,6 +47,7 @@ static void interrupt_event(u32 n, u32 reached) {
     if (pulse || !counter.toggle_latch) counter.mode |= NO_REQUEST;
     if (!(counter.mode & REPEAT)) counter.mode &= ~(IRQ_AT_TARGET | IRQ_AT_OVERFLOW | REPEAT);
     event_ring_append(EVENT_DEQ, EVENT_SOURCE_TIMER0 + n, reached);
+    root_counter_interrupts[n]++;
 }
 
 static void count_ticks(u32 n, u32 ticks) {

@@ -14,7 +14,8 @@ typedef struct RootCounter {
 } RootCounter;
 
 extern RootCounter root_counters[3];
-extern u32 root_counter_prescale[3]; // cycles already counted towards the next tick
+extern u64 root_counter_interrupts[3]; // reached since the start, for the diagnostics
+extern u32 root_counter_prescale[3];   // cycles already counted towards the next tick
 
 u32 root_counter_read(u32 address);
 void root_counter_write(u32 address, u32 value);

@@ -20,7 +20,8 @@ static void show_display(Diagnostics& out) {
     gpu_get_display_ranges(&x1, &x2, &y1, &y2, &hres1, &hres2);
     out.add("x", d.x, "y", d.y, "width", d.width, "height", d.height, "colour24", gpu_is_colour24(), "off",
             gpu_display_disabled(), "pal", gpu_is_pal(), "horizontal_range", std::to_array({x1, x2}),
-            "vertical_range", std::to_array({y1, y2}), "start_changes", gpu_display_start_change_count());
+            "vertical_range", std::to_array({y1, y2}), "start_changes", gpu_display_start_change_count(),
+            "vblanks_by_polling", gpu_bookkeeping.poll_hack_count);
 }
 
 static void show_packets(Diagnostics& out) {

@@ -73,6 +73,22 @@ static void show_dispatch(Diagnostics& out) {
     });
 }
 
+// How often the game's own frame and display functions were entered.
+static void show_calls_by_frame(Diagnostics& out) {
+    const auto show = [&](const char* name, const PerFrameCounter& c) {
+        out.object(name, [&] {
+            out.add("most", c.max_per_frame, "frame", (i32)c.current_frame, "count", c.current_count);
+            out.ring("frames", c.history_length, std::size(c.history), [&](u64 n) {
+                const auto& r = c.history[n % std::size(c.history)];
+                out.add("frame", r.frame, "count", r.count, "cycle", r.cycle);
+            });
+        });
+    };
+    show("reentry_interp_8001A954", reentry_interp_8001A954);
+    show("dispatch_8001A954", dispatch_8001A954);
+    show("dispatch_80046264", dispatch_80046264);
+}
+
 static void show_interpreted_calls(Diagnostics& out) {
     out.ring("interpreted_calls", interp_call_trace_count(), 64, [&](u64 sequence) {
         const InterpCallRecord* const held = interp_call_trace_record(sequence);
@@ -158,6 +174,7 @@ void processor_diagnostics(Diagnostics& out) {
                [&] { out.add("jumps", idle.jumps, "cycles", idle.cycles, "pc", Hex{idle.pc}); });
     out.object("interrupt_polls", [&] { show_polls(out); });
     out.object("dispatch", [&] { show_dispatch(out); });
+    out.object("calls_by_frame", [&] { show_calls_by_frame(out); });
     out.object("code", [&] { show_code_guards(out); });
     out.object("segment_misses", [&] { show_segment_misses(out); });
     out.object("function_trace", [&] { show_traced_functions(out); });
