@@ -1,5 +1,6 @@
 #include "work/desktop.h"
 
+#include "base/letter_case.h"
 #include "work/files.h"
 #include "work/programs.h"
 
@@ -33,6 +34,7 @@ std::optional<std::string> OpenFileDialog(const std::string& title, const std::v
     for (const FileFilter& filter : filters) {
         std::string patterns = filter.patterns;
         std::replace(patterns.begin(), patterns.end(), ';', ' ');
+        patterns += " " + ascii_upper(patterns); // zenity takes letters as they stand
         zenity.push_back("--file-filter=" + filter.name + " | " + patterns);
         all += (all.empty() ? "" : " ") + patterns;
     }
