@@ -4,7 +4,6 @@
 #include "work/files.h"
 #include "work/game_folders.h"
 
-#include "disc/cue_sheet.h"
 #include "disc/disc_image.h"
 #include "disc/iso9660.h"
 
@@ -27,10 +26,36 @@ bool IsDiscImageName(const std::string& path) {
     return extension == ".cue" || extension == ".bin" || extension == ".iso" || extension == ".img";
 }
 
+static std::vector<fs::path> FilesIn(const fs::path& folder, bool (*wanted)(const std::string& path)) {
+    std::vector<fs::path> files;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
+         entry.increment(error))
+        if (wanted(entry->path().string())) files.push_back(entry->path());
+    std::sort(files.begin(), files.end());
+    return files;
+}
+
+static bool IsSheetName(const std::string& path) { return LowerExtension(path) == ".cue"; }
+static bool IsDataFileName(const std::string& path) { return IsDiscImageName(path) && !IsSheetName(path); }
+
+CueSheet ReadCueSheet(const std::string& path) {
+    CueSheet sheet = cue_parse(path);
+    if (sheet.files.size() != 1 || sheet.files[0].exists || !sheet.files[0].binary) return sheet;
+    const std::string name = ascii_lower(fs::path(path).stem().string());
+    for (const fs::path& each : FilesIn(fs::path(path).parent_path(), IsDataFileName)) {
+        if (ascii_lower(each.stem().string()) != name || FileSize(each.string()) < 0) continue;
+        sheet.files[0].path = each;
+        sheet.files[0].exists = 1;
+        break;
+    }
+    return sheet;
+}
+
 long long DiscImageSize(const std::string& path) {
     if (LowerExtension(path) != ".cue") return std::max(FileSize(path), 0LL);
     long long sum = 0;
-    for (const CueFile& file : cue_parse(path).files) sum += std::max(FileSize(file.path.string()), 0LL);
+    for (const CueFile& file : ReadCueSheet(path).files) sum += std::max(FileSize(file.path.string()), 0LL);
     return sum;
 }
 
@@ -55,34 +80,30 @@ static std::string SerialOfBootPath(const std::string& path) {
     return serial;
 }
 
-std::string ReadDiscSerial(const std::string& path) {
-    fs::path data_file = path;
-    if (LowerExtension(path) == ".cue") {
-        const CueSheet sheet = cue_parse(path);
+// The file with the disc's first track, empty when there is none.
+static std::string DataFileOf(const std::string& path) {
+    std::string data_file = path;
+    if (IsSheetName(path)) {
+        const CueSheet sheet = ReadCueSheet(path);
         if (sheet.files.empty()) return "";
-        data_file = sheet.files[cue_sheet_first_data_file(sheet)].path;
-        if (LowerExtension(data_file.string()) == ".cue") return "";
+        data_file = sheet.files[cue_sheet_first_data_file(sheet)].path.string();
     }
+    return FileSize(data_file) < 0 || IsSheetName(data_file) ? "" : data_file;
+}
+
+std::string ReadDiscSerial(const std::string& path) {
+    const std::string data_file = DataFileOf(path);
     DiscImage image;
-    if (FileSize(data_file.string()) < 0 || !disc_image_open(&image, data_file)) return "";
+    if (data_file.empty() || !disc_image_open(&image, data_file)) return "";
     std::string text(USER_DATA_BYTES, '\0');
     text.resize(iso9660_read_file(&image, "SYSTEM.CNF", text.data(), (u32)text.size()));
     return SerialOfBootPath(FindBootPath(text));
 }
 
-static std::vector<fs::path> SheetsIn(const fs::path& folder) {
-    std::vector<fs::path> sheets;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (LowerExtension(entry->path().string()) == ".cue") sheets.push_back(entry->path());
-    return sheets;
-}
-
 std::string FindSheetOfDataFile(const std::string& path) {
     std::string incomplete;
-    const fs::path folder = fs::path(path).parent_path();
-    for (const fs::path& each : SheetsIn(folder.empty() ? "." : folder)) {
-        const CueSheet sheet = cue_parse(each);
+    for (const fs::path& each : FilesIn(fs::path(path).parent_path(), IsSheetName)) {
+        const CueSheet sheet = ReadCueSheet(each.string());
         const bool names_it = std::any_of(sheet.files.begin(), sheet.files.end(), [&](const CueFile& file) {
             std::error_code ignored;
             return fs::equivalent(file.path, path, ignored);
@@ -101,8 +122,9 @@ bool NamedTracks::Contains(const fs::path& data_file) {
     };
     const auto [folder, is_new] = folders.try_emplace(data_file.parent_path());
     if (is_new)
-        for (const fs::path& sheet : SheetsIn(folder->first))
-            for (const CueFile& track : cue_parse(sheet).files) folder->second.insert(identify(track.path));
+        for (const fs::path& sheet : FilesIn(folder->first, IsSheetName))
+            for (const CueFile& track : ReadCueSheet(sheet.string()).files)
+                folder->second.insert(identify(track.path));
     return folder->second.contains(identify(data_file));
 }
 

@@ -5,6 +5,8 @@
 
 #include "work/hub.h"
 
+#include "disc/cue_sheet.h"
+
 #include <cstdint>
 #include <filesystem>
 #include <map>
@@ -16,6 +18,10 @@ namespace cvf::hub {
 
 std::string LowerExtension(const std::string& path); // ".cue"; empty when there is none
 bool IsDiscImageName(const std::string& path);       // a cue sheet or a data file, by its extension
+
+// A .cue and a .bin that were renamed together stay a pair: when the only file that a sheet names is gone,
+// the data file beside it with the sheet's own name takes its place.
+CueSheet ReadCueSheet(const std::string& path);
 
 long long DiscImageSize(const std::string& path);    // of all tracks of a sheet; 0 when nothing is there
 std::string ReadDiscSerial(const std::string& path); // "ABCD-12345"; empty when it is no disc of the console

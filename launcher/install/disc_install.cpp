@@ -8,7 +8,6 @@
 
 #include "base/file_content.h"
 #include "base/replace_file.h"
-#include "disc/cue_sheet.h"
 #include "disc/disc_image.h"
 
 #include <unistd.h>
@@ -82,7 +81,7 @@ static void ReplaceLine(std::string& text, size_t line, const std::string& conte
 }
 
 static std::string PlanSheet(DiscCopy& copy, const std::string& path) {
-    const CueSheet sheet = cue_parse(path);
+    const CueSheet sheet = ReadCueSheet(path);
     copy.cue_name = PlainName(path);
     copy.cue_text = file_content(path);
     for (const CueFile& file : sheet.files) {

@@ -157,14 +157,14 @@ CueSheet cue_parse(const fs::path& path) {
             return parser.sheet;
         }
     }
-    if (!tracks_lie_in_files(parser.sheet)) parser.sheet.bad_position = 1;
     return parser.sheet;
 }
 
 int cue_sheet_is_complete(const CueSheet& sheet) {
     return sheet.read && !sheet.bad_position && !sheet.files.empty() &&
            std::all_of(sheet.files.begin(), sheet.files.end(),
-                       [](const CueFile& file) { return file.binary && file.exists; });
+                       [](const CueFile& file) { return file.binary && file.exists; }) &&
+           tracks_lie_in_files(sheet);
 }
 
 int cue_sheet_has_non_binary_file(const CueSheet& sheet) {

@@ -30,15 +30,14 @@ struct CueTrack {
 
 struct CueSheet {
     u8 read;         // the file could be read
-    u8 bad_position; // some position or gap is no time of a disc (00:00:00 to 99:59:74) or lies past its
-                     // file's end
+    u8 bad_position; // some position or gap is no time of a disc (00:00:00 to 99:59:74)
     std::vector<CueFile> files;
     std::vector<CueTrack> tracks;
 };
 
 CueSheet cue_parse(const std::filesystem::path& path);
 
-// Everything it names can be mounted.
+// Everything it names can be mounted: the files are there, and its tracks lie in them.
 int cue_sheet_is_complete(const CueSheet& sheet);
 int cue_sheet_has_non_binary_file(const CueSheet& sheet);
 u64 cue_sheet_first_data_file(const CueSheet& sheet);

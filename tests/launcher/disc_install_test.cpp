@@ -111,6 +111,27 @@ TEST(DiscInstall, TakesEveryGoodImageAndExplainsTheOthers) {
          1,
          Line("my game.iso") + "  TRACK 01 MODE1/2048\r\n    INDEX 01 00:00:00\r\n"},
         {"a bare .bin", {{"g.BIN", usa}}, "g.BIN", "", 1, Line("g.BIN") + data_lines},
+        {"renamed, but not in its sheet",
+         {{"Game.cue", Line("OLD.BIN") + data_lines + "  TRACK 02 AUDIO\r\n    INDEX 01 00:00:24\r\n"},
+          {"game.bin", usa + music}},
+         "Game.cue",
+         "",
+         2,
+         ""},
+        {"the same, picked by its data file",
+         {{"Game.cue", Line("C:\\OLD.BIN") + data_lines + "  TRACK 02 AUDIO\r\n    INDEX 01 00:00:24\r\n"},
+          {"Game.bin", usa + music}},
+         "Game.bin",
+         "",
+         2,
+         Line("OLD.BIN") + data_lines + "  TRACK 02 AUDIO\r\n    INDEX 01 00:00:24\r\n"},
+        {"renamed, with a sheet of another disc",
+         {{"Game.cue", Line("OLD.BIN") + data_lines + "  TRACK 02 AUDIO\r\n    INDEX 01 50:00:00\r\n"},
+          {"Game.bin", usa}},
+         "Game.bin",
+         "The .cue file of this disc image doesn't fit",
+         0,
+         ""},
         {"a track missing",
          {{"a.cue", two}, {"game.bin", usa}},
          "a.cue",
@@ -237,6 +258,8 @@ TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
         home.write(std::string(folder) + "/game.bin", usa);
     }
     home.write("Desktop/lone.iso", small_disc_data("PDME_000.01"));
+    home.write("Desktop/renamed.cue", Line("old.bin") + data_lines);
+    home.write("Desktop/renamed.bin", usa);
     home.write("Desktop/other.iso", small_disc_data("ABCD_123.45"));
     home.write("Desktop/list.cue", "nothing");
     ASSERT_EQ(mkfifo((home.path / "Desktop/pipe.iso").c_str(), 0600), 0);
@@ -253,11 +276,10 @@ TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
         EXPECT_TRUE(found.emplace(path, disc.serial).second) << path << " is listed twice";
         EXPECT_EQ(disc.size, (long long)(path.ends_with(".iso") ? 24 * 2048 : usa.size()));
     }
-    const std::map<std::string, std::string> expected = {{"Downloads/g.cue", "PDMU-00001"},
-                                                         {"Downloads/a/b/c/g.cue", "PDMU-00001"},
-                                                         {"Téléchargements/a/b/g.cue", "PDMU-00001"},
-                                                         {"a/g.cue", "PDMU-00001"},
-                                                         {"Desktop/lone.iso", "PDME-00001"}};
+    const std::map<std::string, std::string> expected = {
+        {"Downloads/g.cue", "PDMU-00001"},           {"Downloads/a/b/c/g.cue", "PDMU-00001"},
+        {"Téléchargements/a/b/g.cue", "PDMU-00001"}, {"a/g.cue", "PDMU-00001"},
+        {"Desktop/renamed.cue", "PDMU-00001"},       {"Desktop/lone.iso", "PDME-00001"}};
     EXPECT_EQ(found, expected);
 }
 

@@ -4,7 +4,6 @@
 #include "install/disc_images.h"
 
 #include "config/game_config.h"
-#include "disc/cue_sheet.h"
 #include "disc/disc_identity.h"
 
 #include <exception>
@@ -31,7 +30,7 @@ int main(int count, char** words) {
         if (serial.empty()) throw std::runtime_error("There is no disc of a game at " + disc.string());
         fs::path data = disc;
         if (cvf::hub::LowerExtension(disc) == ".cue") {
-            const CueSheet sheet = cue_parse(disc);
+            const CueSheet sheet = cvf::hub::ReadCueSheet(disc);
             data = sheet.files.at(cue_sheet_first_data_file(sheet)).path;
         }
         PrintFacts(serial, disc_region_from_serial(serial), disc, data);
