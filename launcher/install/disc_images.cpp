@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <sstream>
 #include <sys/stat.h>
 #include <vector>
@@ -98,6 +99,25 @@ std::string ReadDiscSerial(const std::string& path) {
     std::string text(USER_DATA_BYTES, '\0');
     text.resize(iso9660_read_file(&image, "SYSTEM.CNF", text.data(), (u32)text.size()));
     return SerialOfBootPath(FindBootPath(text));
+}
+
+bool EndsWithinASector(const std::string& path) {
+    const std::string data_file = DataFileOf(path);
+    const std::string_view sync_mark("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12);
+    char start[12] = "";
+    return !data_file.empty() && FileSize(data_file) % SECTOR_BYTES &&
+           std::ifstream(data_file, std::ios::binary).read(start, sizeof start) &&
+           std::string_view(start, sizeof start) == sync_mark;
+}
+
+bool LacksParts(const std::string& path) {
+    DiscImage image;
+    if (!disc_image_open(&image, path)) return true;
+    u8 sector[SECTOR_BYTES];
+    return iso9660_is_cut(&image) ||
+           std::any_of(image.tracks.begin(), image.tracks.end(), [&](const DiscTrack& track) {
+               return track.audio && !disc_image_read_raw(&image, track.index1_lba, sector);
+           });
 }
 
 std::string FindSheetOfDataFile(const std::string& path) {

@@ -26,6 +26,12 @@ CueSheet ReadCueSheet(const std::string& path);
 long long DiscImageSize(const std::string& path);    // of all tracks of a sheet; 0 when nothing is there
 std::string ReadDiscSerial(const std::string& path); // "ABCD-12345"; empty when it is no disc of the console
 
+// A copy that was broken off: its sectors are whole ones of 2352 bytes, but for the last.
+bool EndsWithinASector(const std::string& path);
+
+// The image ends within one of its files, or has music that can't be read. The game may run all the same.
+bool LacksParts(const std::string& path);
+
 // The cue sheet beside a data file that names it, a complete one if there is any. Empty when none does.
 std::string FindSheetOfDataFile(const std::string& path);
 

@@ -8,6 +8,7 @@
 
 #include "base/file_content.h"
 #include "base/replace_file.h"
+#include "disc/boot_executable.h"
 #include "disc/disc_image.h"
 
 #include <unistd.h>
@@ -123,6 +124,8 @@ static std::string PlanCopy(DiscCopy& copy, const GameInfo& game, const std::str
         if (!sheet.empty()) image = sheet;
     }
     copy.serial = ReadDiscSerial(image);
+    if (copy.serial.empty() && EndsWithinASector(image))
+        return "This disc image was copied only in part. Copy it again.";
     if (copy.serial.empty())
         return "That is not a PlayStation disc image, or its tracks are missing. Choose the .cue file of your " +
                title + " disc image, with its .bin beside it.";
@@ -153,6 +156,7 @@ static std::string FillFolder(Task& task, const DiscCopy& copy, const std::strin
     if (!disc_image_open(&image, folder + "/" + copy.cue_name) ||
         ReadDiscSerial(folder + "/" + copy.cue_name) != copy.serial)
         return "The disc image was copied, but the copy could not be read. The image may be damaged.";
+    if (boot_executable_is_cut(folder + "/" + copy.cue_name)) return BOOT_EXECUTABLE_IS_CUT;
     return task.cancel ? "Cancelled." : "";
 }
 

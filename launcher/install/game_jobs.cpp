@@ -1,5 +1,6 @@
 #include "install/game_jobs.h"
 
+#include "install/disc_images.h"
 #include "install/disc_install.h"
 #include "install/game_program.h"
 #include "install/remove_game.h"
@@ -24,12 +25,14 @@ static void StartJob(GameJobs& jobs, GameJobKind kind, const std::string& status
 
 void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs) {
     StartJob(jobs, GameJobKind::Install, "Checking the disc image",
-             [&game, path, folder = GameFilesDir(game)](Task& task) {
+             [&game, &jobs, path, folder = GameFilesDir(game)](Task& task) {
                  if (game.kind != PlayStationDisc && install_port)
                      return install_port(task, game, path, folder);
                  const std::string failure = InstallPsxDisc(task, game, path, folder);
-                 const DiscVariant* disc = ReadInstalledDisc(game).variant;
-                 return failure.empty() && disc ? BringGameProgram(game, *disc) : failure;
+                 const InstalledDisc disc = ReadInstalledDisc(game);
+                 if (!failure.empty() || !disc.variant) return failure;
+                 jobs.lacks_parts = LacksParts(disc.cue_path);
+                 return BringGameProgram(game, *disc.variant);
              });
 }
 
@@ -65,7 +68,10 @@ bool PollGameJob(const GameInfo& game, GameJobs& jobs) {
     else if (ended == Cancelled)
         jobs.message = "Cancelled.";
     else if (kind == GameJobKind::Install)
-        jobs.message = "Installed. Your copy of " + std::string(game.title) + " is ready to play.";
+        jobs.message = "Installed. Your copy of " + std::string(game.title) + " is ready to play." +
+                       (jobs.lacks_parts ? " But parts of your disc image are missing: copy it again if the "
+                                           "game stops or its music is silent."
+                                         : "");
     else if (kind == GameJobKind::Removal)
         jobs.message = std::string(game.title) + " is removed from this PC. Your saves and backups are kept.";
     else if (kind == GameJobKind::UpdateCheck)

@@ -16,6 +16,7 @@ struct GameJobs {
     std::string message;                  // for the player, about the last job
     GameJobKind told = GameJobKind::None; // that job's kind
     bool error = false;
+    bool lacks_parts = false;      // the disc image that was installed last
     std::string available_version; // found by an update check
     // Of games with releases of their own.
     std::string previous_version; // before a download; empty: there was none

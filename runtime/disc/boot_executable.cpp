@@ -19,20 +19,13 @@ static std::string boot_file_name(DiscImage* disc) {
     return path.substr(path.find_last_of("\\/") + 1);
 }
 
-// Where music follows, its sectors move up behind a data track that is too short.
-static u32 data_track_end(DiscImage* disc) {
-    for (u32 track = 2; track <= disc_track_count(disc); track++)
-        if (disc_track_is_audio(disc, track)) return disc_track_pregap_start(disc, track);
-    return disc_sector_count(disc);
-}
-
 bool boot_executable_is_cut(const std::filesystem::path& path) {
     DiscImage disc;
     IsoDirEntry entry;
     if (!disc_image_open(&disc, path) || !iso9660_find(&disc, boot_file_name(&disc), &entry)) return false;
     const u32 sectors = (entry.size + USER_DATA_BYTES - 1) / USER_DATA_BYTES;
     u8 last[USER_DATA_BYTES];
-    return sectors && (entry.lba + sectors > data_track_end(&disc) ||
+    return sectors && (entry.lba + sectors > iso9660_data_end(&disc) ||
                        !disc_image_read_cooked(&disc, entry.lba + sectors - 1, last));
 }
 

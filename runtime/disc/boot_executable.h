@@ -16,3 +16,5 @@ enum : u32 {
 // that SYSTEM.CNF names; `name` becomes what it is called on the disc.
 std::vector<u8> read_boot_executable(const std::filesystem::path& disc, std::string& name);
 bool boot_executable_is_cut(const std::filesystem::path& disc); // the image ends before it does
+inline constexpr char BOOT_EXECUTABLE_IS_CUT[] =
+    "This disc image was copied only in part: it ends before the game's program does. Copy it again.";

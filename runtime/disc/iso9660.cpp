@@ -10,6 +10,8 @@ static u32 read_u32(const u8* bytes) {
     return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | (u32)bytes[3] << 24;
 }
 
+static u64 sectors_of(u32 bytes) { return ((u64)bytes + USER_DATA_BYTES - 1) / USER_DATA_BYTES; }
+
 int iso9660_read_volume(DiscImage* image) {
     u8 sector[USER_DATA_BYTES];
     if (!disc_read_sector(image, 16, sector) || memcmp(sector, "\1CD001", 6)) return 0;
@@ -41,7 +43,7 @@ static int read_records(const u8* sector, u32 length, std::vector<IsoDirEntry>* 
 }
 
 std::vector<IsoDirEntry> iso9660_read_directory(DiscImage* image, u32 lba, u32 size) {
-    const u64 sectors = ((u64)size + USER_DATA_BYTES - 1) / USER_DATA_BYTES;
+    const u64 sectors = sectors_of(size);
     if (!lba || !size || lba + sectors > disc_sector_count(image)) return {};
     std::vector<IsoDirEntry> listing;
     for (u32 i = 0; i < sectors; i++) {
@@ -60,6 +62,32 @@ std::vector<IsoDirEntry> iso9660_list_directory(DiscImage* image, const std::str
         if (entry.directory && ascii_upper(entry.name) == ascii_upper(name))
             return iso9660_read_directory(image, entry.lba, entry.size ? entry.size : (u32)USER_DATA_BYTES);
     return {};
+}
+
+u32 iso9660_data_end(const DiscImage* image) {
+    for (u32 track = 2; track <= disc_track_count(image); track++)
+        if (disc_track_is_audio(image, track)) return disc_track_pregap_start(image, track);
+    return disc_sector_count(image);
+}
+
+int iso9660_is_cut(DiscImage* image) {
+    enum { FOLDER_SECTORS_MAX = 4096 }; // of all folders: one that holds itself would never end
+    const u64 end = iso9660_data_end(image);
+    u8 volume[USER_DATA_BYTES];
+    if (!image->root_lba || !disc_read_sector(image, 16, volume) || read_u32(volume + 80) <= end) return 0;
+    std::vector<IsoDirEntry> folders{{"", image->root_lba, image->root_size, 1}};
+    u64 folder_sectors = 0;
+    for (size_t i = 0; i < folders.size(); i++) {
+        folder_sectors += sectors_of(folders[i].size);
+        if (folder_sectors > FOLDER_SECTORS_MAX) return 0;
+        for (const IsoDirEntry& entry : iso9660_read_directory(image, folders[i].lba, folders[i].size)) {
+            if (entry.directory)
+                folders.push_back(entry);
+            else if (entry.lba < end && entry.lba + sectors_of(entry.size) > end)
+                return 1;
+        }
+    }
+    return 0;
 }
 
 int iso9660_find(DiscImage* image, const std::string& path, IsoDirEntry* entry) {

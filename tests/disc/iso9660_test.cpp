@@ -72,3 +72,29 @@ TEST_F(IsoFiles, NothingTheDiscSaysLeadsOutsideIt) {
     open_disc("", 2048, 0xFFFFFFFF);
     EXPECT_EQ(names(iso9660_list_directory(&image, "")), "");
 }
+
+TEST_F(IsoFiles, ACutImageIsKnownByTheFileThatItEndsIn) {
+    const struct {
+        const char* name;
+        u32 volume_sectors; // as the disc says
+        u32 lba, sectors;   // of the one file, a folder down
+        int cut;
+    } cases[] = {
+        {"whole", 30, 25, 5, 0},
+        {"cut", 40, 25, 15, 1},
+        {"cut behind the file", 40, 25, 5, 0},
+        {"music as a file, in its own track", 40, 30, 10, 0},
+        {"a file that only takes up room", 30, 25, 90000, 0},
+        {"a file far outside", 40, 90000, 10, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const std::string file = iso_record("CAR.BIN;1", c.lba, c.sectors * USER_DATA_BYTES);
+        bytes.replace(21 * USER_DATA_BYTES, file.size(), file);
+        bytes.replace(16 * USER_DATA_BYTES + 80, 8, iso_number(c.volume_sectors));
+        open_disc(iso_record(std::string(1, '\0'), 18, 2048, true) + iso_record("DATA", 21, 2048, true) +
+                      iso_record("DATA2", 18, 2048, true), // leads back to the root
+                  2048);
+        EXPECT_EQ(iso9660_is_cut(&image), c.cut);
+    }
+}

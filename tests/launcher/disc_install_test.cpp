@@ -4,6 +4,7 @@
 
 #include "install/disc_finder.h"
 #include "install/disc_images.h"
+#include "install/game_jobs.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
@@ -151,6 +152,18 @@ TEST(DiscInstall, TakesEveryGoodImageAndExplainsTheOthers) {
          "The .cue file of this disc image doesn't fit",
          0,
          ""},
+        {"a copy that ended too early",
+         {{"a.iso", small_disc_data("PDMU_000.01", 24, 5 * 2048)}},
+         "a.iso",
+         "This disc image was copied only in part",
+         0,
+         ""},
+        {"the same within a sector",
+         {{"a.cue", one}, {"game.bin", usa.substr(0, 23 * 2352 + 1000)}},
+         "a.cue",
+         "This disc image was copied only in part. ",
+         0,
+         ""},
         {"another game",
          {{"a.bin", small_disc_track("ABCD_123.45")}},
          "a.bin",
@@ -197,6 +210,27 @@ TEST(DiscInstall, KeepsTheOldDiscWhenItIsCancelled) {
     EXPECT_EQ(InstallPsxDisc(task, Catalog().at(0), home.path / "a.bin", home.path / "game"), "Cancelled.");
     EXPECT_TRUE(fs::exists(home.path / "game/old disc"));
     EXPECT_FALSE(fs::exists(home.path / "game.part"));
+}
+
+TEST(DiscInstall, SaysWhenPartsOfTheImageAreMissing) {
+    const TempFolder home;
+    setenv("XDG_DATA_HOME", home.path.c_str(), 1);
+    SetHub(PindleDashmire(sample_discs));
+    const GameInfo& game = Catalog().at(0);
+    home.write(fs::relative(VariantExePath(game, game.variants[0]), home.path), "the game program");
+    const std::string sheet = Line("game.bin") + data_lines + Line("music.bin") + music_lines;
+    home.write("game.cue", sheet);
+    home.write("game.bin", usa);
+    const std::string whole = "Installed. Your copy of Pindle Dashmire is ready to play.";
+    for (const bool is_cut : {false, true, false}) {
+        home.write("music.bin", music.substr(0, music.size() - is_cut));
+        GameJobs jobs;
+        StartInstall(game, home.path / "game.cue", jobs);
+        while (!PollGameJob(game, jobs)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_FALSE(jobs.error);
+        EXPECT_EQ(jobs.message.substr(0, whole.size()), whole);
+        EXPECT_EQ(jobs.message.size() > whole.size(), is_cut) << jobs.message;
+    }
 }
 
 // The launcher may be killed at any moment: always one of the two discs is there, whole.

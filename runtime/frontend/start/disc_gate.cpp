@@ -75,8 +75,7 @@ static std::string explain_disc(const DiscInspection& disc, const fs::path& path
         return std::string("This is ") + archive +
                " archive, not a disc image. Unpack it, and choose the .cue, .iso or .chd file that was in it.";
     if (!disc.cd001_found) return "This file holds no game disc, or only a part of one.";
-    if (boot_executable_is_cut(path))
-        return "This disc image was copied only in part: it ends before the game's program does. Copy it again.";
+    if (boot_executable_is_cut(path)) return BOOT_EXECUTABLE_IS_CUT;
     return "This is another game's disc.";
 }
 
