@@ -82,6 +82,19 @@ TEST_F(OpenGl, VramDoesNotHangOnWhenItIsReadSavedOrLoaded) {
     }
 }
 
+// The corners between two pictures that overlap aren't the pictures'.
+TEST_F(OpenGl, UploadsBringNothingBackAroundThem) {
+    start();
+    gp0({0x020000F8, at(0, 0), at(320, 240)}); // red
+    for (const int place : {0, 10}) {
+        gp0({0xA0000000, at(place, place), at(100, 100)});
+        for (int word = 0; word < 100 * 100 / 2; word++) gpu_write_gp0(0x7C007C00);
+    }
+    EXPECT_EQ(pixel(105, 5), 0x001F);
+    EXPECT_EQ(pixel(5, 105), 0x001F);
+    EXPECT_EQ(pixel(105, 105), 0x7C00);
+}
+
 // The game loads textures, shows a movie in 24-bit colour and goes on drawing with them.
 TEST_F(OpenGl, TexturesAndPicturesOutliveAMovie) {
     start(2);

@@ -42,8 +42,8 @@ template <i32 Capacity> struct VramRects {
         for (const VramRect& r : *this)
             if (r.holds(rect)) return true;
         for (i32 i = 0; i < count;) {
-            const VramRect both = rects[i].with(rect);
-            if (both.area() > rects[i].area() + rect.area()) {
+            const VramRect both = rects[i].with(rect), common = rects[i].within(rect);
+            if (both.area() > rects[i].area() + rect.area() - (common.empty() ? 0 : common.area())) {
                 i++;
                 continue;
             }
