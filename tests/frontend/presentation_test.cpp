@@ -2,8 +2,10 @@
 #include "frontend/window/presentation.h"
 
 #include "base/crosshair.h"
+#include "base/host_services.h"
 #include "base/osd.h"
 #include "bus/cycle_clock.h"
+#include "frontend/frames/pacing.h"
 #include "frontend/start/startup.h"
 #include "frontend/start/video_setup.h"
 #include "frontend/window/frame_smoothing.h"
@@ -24,20 +26,36 @@
 
 #include <algorithm>
 
+// What the desktop says of the window, beside its own flags, and the time; 0 = the real one.
+static SDL_WindowFlags desktop_flags;
+static u64 pretended_time;
+extern "C" {
+SDL_WindowFlags __real_SDL_GetWindowFlags(SDL_Window* window);
+SDL_WindowFlags __wrap_SDL_GetWindowFlags(SDL_Window* window) {
+    return __real_SDL_GetWindowFlags(window) | desktop_flags;
+}
+u64 __real_SDL_GetPerformanceCounter();
+u64 __wrap_SDL_GetPerformanceCounter() {
+    return pretended_time ? pretended_time : __real_SDL_GetPerformanceCounter();
+}
+}
+
 class Presentation : public testing::Test {
   protected:
-    Presentation() {
-        setenv("SDL_VIDEO_DRIVER", "dummy", 1);
+    explicit Presentation(const char* driver = "dummy", int renderer = 0) {
+        setenv("SDL_VIDEO_DRIVER", driver, 1);
         EXPECT_TRUE(SDL_Init(SDL_INIT_VIDEO));
-        active_backend = &software_backend;
+        select_renderer_backend(renderer);
         gpu_init();
         for (const u32 word : {0x08000001u, 0x06C00200u, 0x07040010u, 0x03000000u}) gpu_write_gp1(word);
         while (gpu_colour24_hold_tick()) {
         }
         set_game_entry_reached(1);
         configure_video({});
+        cycle_counter = 100000000, mdec_last_decode_cycle = MDEC_NEVER;
     }
     ~Presentation() override {
+        desktop_flags = 0;
         close_software_presenter();
         SDL_DestroyWindow(sdl_window);
         sdl_window = nullptr;
@@ -145,7 +163,6 @@ TEST_F(Presentation, MoviesBeginWithTwoBlackFrames) {
         return pixels[0] == 0xFFFFFFFF ? '#' : '.';
     };
     std::string frames;
-    cycle_counter = 100000000;
     for (int frame = 0; frame < 6; frame++) frames += shown(564480, frame % 2 == 0);
     EXPECT_EQ(frames, "..####");
     frames.clear();
@@ -167,6 +184,42 @@ TEST_F(Presentation, MoviesNeverReadPastTheirRow) {
         EXPECT_EQ(pixels[0], 0xFF000000u);
     }
     video.depth24_trailing_margin = 8;
+}
+
+// Desktops let the swaps of such windows wait, and the game with them.
+TEST_F(Presentation, NothingIsDrawnIntoAWindowThatNobodySees) {
+    open_window(640, 480);
+    for (const SDL_WindowFlags flag : {SDL_WINDOW_MINIMIZED, SDL_WINDOW_OCCLUDED}) {
+        desktop_flags = flag;
+        EXPECT_FALSE(present_frame()) << flag;
+        EXPECT_EQ(WindowShot(present_frame).width, 640u) << "screenshots are taken all the same";
+        desktop_flags = 0;
+        EXPECT_TRUE(present_frame());
+    }
+}
+
+// Each character is a swap, "#" one that takes a second.
+TEST(VerticalSync, EndsWithTheThirdSwapInARowThatBlocks) {
+    const struct {
+        SDL_WindowFlags flags;
+        const char* swaps;
+        bool ends;
+    } cases[] = {
+        {SDL_WINDOW_INPUT_FOCUS, "###", true},
+        {SDL_WINDOW_INPUT_FOCUS, "##.##.#.#", false},
+        {0, "#####", false}, // the player is elsewhere
+        {SDL_WINDOW_INPUT_FOCUS | SDL_WINDOW_OCCLUDED, "#####", false},
+    };
+    pretended_time = 1;
+    for (const auto& [flags, swaps, ends] : cases) {
+        desktop_flags = flags;
+        present_slow_count = 0, present_vsync_disabled = 0;
+        for (const char* swap = swaps; *swap; swap++)
+            timed_swap(*swap == '#' ? [] { pretended_time += SDL_GetPerformanceFrequency(); } : [] {});
+        EXPECT_EQ(present_vsync_disabled, ends) << swaps << " " << flags;
+    }
+    present_slow_count = 0, present_vsync_disabled = 0;
+    desktop_flags = 0, pretended_time = 0;
 }
 
 // Each character is a brightness; the game draws every picture twice.

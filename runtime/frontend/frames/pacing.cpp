@@ -141,14 +141,18 @@ void apply_present_cadence() {
     if (renderer_is_opengl()) gl_set_swap_interval(blends ? video.vsync_setting : present_mode);
 }
 
-// Some drivers' vertical sync blocks for seconds; after the third such swap the pacer does without it.
+// Some drivers' vertical sync blocks for seconds; after three such swaps in a row the pacer does without it.
+// Behind other windows it may be the desktop that lets them wait.
 void timed_swap(void (*swap)()) {
     const u64 start = SDL_GetPerformanceCounter();
     frame_stats_mark(FRAME_SWAP_BEGIN);
     swap();
     frame_stats_mark(FRAME_SWAP_END);
     const bool slow = SDL_GetPerformanceCounter() - start > SDL_GetPerformanceFrequency() / 4;
-    if (!slow || present_vsync_disabled || ++present_slow_count < 3) return;
+    if (present_vsync_disabled) return;
+    if (!slow) present_slow_count = 0;
+    const bool in_use = window_is_visible() && SDL_GetWindowFlags(sdl_window) & SDL_WINDOW_INPUT_FOCUS;
+    if (!slow || !in_use || ++present_slow_count < 3) return;
     present_vsync_disabled = 1;
     apply_present_cadence();
 }

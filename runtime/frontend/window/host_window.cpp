@@ -98,6 +98,11 @@ static void restore_windowed_state(SDL_Window* window) {
     SDL_SetWindowPosition(window, windowed.x, windowed.y);
 }
 
+bool window_is_visible() {
+    constexpr SDL_WindowFlags UNSEEN = SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED | SDL_WINDOW_OCCLUDED;
+    return !(SDL_GetWindowFlags(sdl_window) & UNSEEN);
+}
+
 // The window is asked each time: switches can fail half way, and the desktop has its own.
 u32 current_window_mode(SDL_Window* window) {
     if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN)) return WINDOW_WINDOWED;

@@ -27,6 +27,9 @@ struct DisplayInfo {
 };
 DisplayInfo host_get_display_info();
 
+// Not minimised, covered or on another workspace, as far as the desktop tells.
+bool window_is_visible();
+
 int window_set_mode(SDL_Window* window, u32 mode); // 0, or -1 when the display refuses
 u32 current_window_mode(SDL_Window* window);       // WindowMode
 void follow_window_mode(SDL_Window* window);       // the cursor is for windows only

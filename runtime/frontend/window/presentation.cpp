@@ -284,8 +284,8 @@ bool present_frame() {
     follow_window_shape();
     if (gpu_colour24_hold_tick()) return false; // the picture is still being replaced
     widescreen_follow_game();
-    const bool minimised = sdl_window && SDL_GetWindowFlags(sdl_window) & SDL_WINDOW_MINIMIZED;
-    if (minimised && !screenshot_pending()) return false;
+    // The desktop may let a swap that nobody sees wait for several frames.
+    if (!window_is_visible() && !screenshot_pending()) return false;
     DisplayGeometry display;
     get_display_geometry(&display);
     if (display.display_off || display.width <= 0 || display.height <= 0) return show_black();
