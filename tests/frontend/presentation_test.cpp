@@ -10,10 +10,12 @@
 #include "frontend/start/video_setup.h"
 #include "frontend/window/frame_smoothing.h"
 #include "frontend/window/host_window.h"
+#include "frontend/window/opengl_window.h"
 #include "frontend/window/picture.h"
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
+#include "gpu/opengl/blending.h"
 #include "gpu/renderer_backend.h"
 #include "gpu/widescreen.h"
 #include "movie/mdec.h"
@@ -65,6 +67,19 @@ class Presentation : public testing::Test {
     void open_window(int width, int height) {
         sdl_window = SDL_CreateWindow("test", width, height, 0);
         ASSERT_TRUE(sw_presenter_ensure());
+    }
+};
+
+class OpenGlPresentation : public Presentation {
+  protected:
+    OpenGlPresentation() : Presentation("offscreen", 1) {
+        request_opengl();
+        sdl_window = SDL_CreateWindow("test", 640, 480, SDL_WINDOW_OPENGL);
+        EXPECT_TRUE(open_opengl());
+    }
+    ~OpenGlPresentation() override {
+        close_opengl();
+        select_renderer_backend(0);
     }
 };
 
@@ -220,6 +235,31 @@ TEST(VerticalSync, EndsWithTheThirdSwapInARowThatBlocks) {
     }
     present_slow_count = 0, present_vsync_disabled = 0;
     desktop_flags = 0, pretended_time = 0;
+}
+
+// At 120 Hz a frame of the game's own waits for two refreshes, a picture in between for one.
+TEST_F(OpenGlPresentation, PicturesInBetweenTakeEachRefreshWheneverThereAreSome) {
+    setenv("PSX_TRUST_DRIVER_VSYNC", "1", 1);
+    host_refresh_hz = 120;
+    gl_configure_frame_blending(1, BLEND_LINEAR, 120, 0, 60);
+    apply_present_cadence();
+    const auto interval = [](bool hurried, bool movie) {
+        set_frame_unpaced(hurried);
+        gpu_write_gp1(movie ? 0x08000011 : 0x08000001);
+        while (gpu_colour24_hold_tick()) {
+        }
+        EXPECT_TRUE(present_frame());
+        int refreshes = -1;
+        EXPECT_TRUE(SDL_GL_GetSwapInterval(&refreshes));
+        return refreshes;
+    };
+    EXPECT_EQ(interval(false, false), 1);
+    EXPECT_EQ(interval(true, false), 0);
+    EXPECT_EQ(interval(false, false), 1) << "after a hurried load";
+    EXPECT_EQ(interval(false, true), 2);
+    EXPECT_EQ(interval(false, false), 1) << "after a movie";
+    gl_configure_frame_blending(0, BLEND_LINEAR, 120, 0, 60);
+    host_refresh_hz = 0;
 }
 
 // Each character is a brightness; the game draws every picture twice.

@@ -130,15 +130,21 @@ void set_frame_unpaced(bool unpaced) {
     apply_present_cadence();
 }
 
+static bool paced_for_blending; // when the swap interval was last chosen
+
 void apply_present_cadence() {
     present_mode =
         driver_vsync_usable() && !frame_unpaced ? video.vsync_setting * refreshes_per_guest_frame() : 0;
     gl_present_settings.paced_by_display = present_mode != 0;
     if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
     // Pictures between the game's own take each refresh as it comes.
-    const bool blends =
-        gl_frame_blending_active() && !frame_unpaced && !host_is_wsl() && !present_vsync_disabled;
+    paced_for_blending = gl_frame_blending_active();
+    const bool blends = paced_for_blending && !frame_unpaced && !host_is_wsl() && !present_vsync_disabled;
     if (renderer_is_opengl()) gl_set_swap_interval(blends ? video.vsync_setting : present_mode);
+}
+
+void follow_frame_blending() {
+    if (gl_frame_blending_active() != paced_for_blending) apply_present_cadence();
 }
 
 // Some drivers' vertical sync blocks for seconds; after three such swaps in a row the pacer does without it.

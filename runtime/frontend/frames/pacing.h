@@ -22,6 +22,7 @@ u64 next_deadline(u64 deadline, u64 now, u64 period, bool& wait);
 void update_guest_video_pacing(); // follows a change of the guest's video standard
 void sync_to_host_refresh(int force, int skip_throttle);
 void apply_present_cadence();
+void follow_frame_blending(); // there may be pictures between the game's own from now on, or none
 void report_present_cadence();
 void set_frame_unpaced(bool unpaced); // the display must not hold up hurried frames
 u32 host_frame_unpaced();

@@ -250,11 +250,13 @@ static bool keeps_its_shape(bool pillarboxed) {
 // OpenGL shows the game from where it was drawn; only movies are read out of VRAM first, and all
 // when asked to.
 static bool show_with_opengl(const DisplayGeometry& display) {
-    if (!display.colour24 && !video.force_cpu_present) {
-        const bool two_dimensional = widescreen_hold || widescreen_is_2d_screen();
+    const bool read_out = display.colour24 || video.force_cpu_present;
+    const bool two_dimensional = widescreen_hold || widescreen_is_2d_screen();
+    const bool movie = mdec_decoded_recently(3);
+    gl_set_static_screen(read_out || two_dimensional || movie || host_frame_unpaced());
+    follow_frame_blending();
+    if (!read_out) {
         const bool pillarboxed = two_dimensional || widescreen_get_enabled();
-        const bool movie = mdec_decoded_recently(3);
-        gl_set_static_screen(two_dimensional || movie || host_frame_unpaced());
         gl_set_static_screen_flag(two_dimensional && movie);
         if (!two_dimensional && widescreen_extra_width() &&
             gl_present_wide_display(display.x, display.y, display.height, video.antialiasing))
