@@ -201,6 +201,41 @@ TEST_F(Presentation, MoviesNeverReadPastTheirRow) {
     video.depth24_trailing_margin = 8;
 }
 
+// The television shows the display start on the first line of the vertical range, wherever that begins. Row n
+// of VRAM holds nothing but bytes of the value n.
+static void expect_picture_from_the_display_start() {
+    for (const u32 mode : {0x08000001u, 0x08000011u}) { // 15 and 24 bits a pixel
+        for (const u32 word : {mode, 0x07000000u | 40 | 216 << 10, 0x05000000u | 8 << 10})
+            gpu_write_gp1(word);
+        for (const u32 word : {0xA0000000u, 0u, 256u << 16 | 480u}) gpu_write_gp0(word);
+        for (u32 row = 0; row < 256; row++)
+            for (int column = 0; column < 480; column += 2) gpu_write_gp0(row * 0x01010101);
+        while (gpu_colour24_hold_tick()) {
+        }
+        const WindowShot shot(present_frame);
+        std::vector<u32> shown; // the colours from the top, without the bars
+        for (u32 y = 0; y < 480; y++)
+            if (const u32 colour = shot.pixel(320, y); colour && (shown.empty() || shown.back() != colour))
+                shown.push_back(colour);
+        DisplayGeometry display;
+        get_display_geometry(&display);
+        SCOPED_TRACE(display.colour24 ? "24 bits" : "15 bits");
+        ASSERT_FALSE(shown.empty());
+        EXPECT_EQ(shown.front(), display.read_argb(0, 0) & 0xFFFFFF);
+        EXPECT_EQ(shown.back(), display.read_argb(0, 175) & 0xFFFFFF);
+        if (display.colour24) {
+            EXPECT_EQ(shown.front(), 0x080808u);
+            EXPECT_EQ(shown.back(), 0xB7B7B7u);
+        }
+    }
+}
+
+TEST_F(Presentation, PictureBeginsAtTheDisplayStart) {
+    open_window(640, 480);
+    expect_picture_from_the_display_start();
+}
+TEST_F(OpenGlPresentation, PictureBeginsAtTheDisplayStart) { expect_picture_from_the_display_start(); }
+
 // Desktops let the swaps of such windows wait, and the game with them.
 TEST_F(Presentation, NothingIsDrawnIntoAWindowThatNobodySees) {
     open_window(640, 480);

@@ -50,7 +50,7 @@ static void read_24bit_display(const DisplayGeometry& display, PixelRows rows) {
     const u32 start[2] = {(u32)display.x, (u32)display.y};
     const i32 visible = visible_columns(display);
     for (i32 row = 0; row < display.height; row++, rows.first += rows.stride) {
-        gpu_read_24bit_row_argb(start, (u32)(display.top + row), rows.first, (u32)display.width);
+        gpu_read_24bit_row_argb(start, (u32)row, rows.first, (u32)display.width);
         std::fill(rows.first + visible, rows.first + display.width, BLACK);
     }
 }
