@@ -236,6 +236,25 @@ TEST_F(Presentation, PictureBeginsAtTheDisplayStart) {
 }
 TEST_F(OpenGlPresentation, PictureBeginsAtTheDisplayStart) { expect_picture_from_the_display_start(); }
 
+// Also after a race, which OpenGL shows without reading it out.
+TEST_F(OpenGlPresentation, EveryMovieBeginsBlack) {
+    std::fill_n(gpu_vram, 1024 * 512, 0xFFFF);
+    const auto shown = [](u32 mode) {
+        gpu_write_gp1(mode);
+        while (gpu_colour24_hold_tick()) {
+        }
+        cycle_counter += 564480;
+        mdec_last_decode_cycle = cycle_counter;
+        return WindowShot(present_frame).pixel(320, 240) ? '#' : '.';
+    };
+    std::string frames;
+    for (int movie = 0; movie < 2; movie++) {
+        shown(0x08000001);
+        for (int frame = 0; frame < 4; frame++) frames += shown(0x08000011);
+    }
+    EXPECT_EQ(frames, "..##..##");
+}
+
 // Desktops let the swaps of such windows wait, and the game with them.
 TEST_F(Presentation, NothingIsDrawnIntoAWindowThatNobodySees) {
     open_window(640, 480);

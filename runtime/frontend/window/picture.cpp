@@ -17,7 +17,7 @@ constexpr i32 SCALE_MAX = 4; // larger pictures are too much to read out every f
 // The game switches to 24-bit colour before the first movie frame is uploaded whole.
 static i32 movie_black_frames;
 
-static void watch_for_movie(bool colour24) {
+void watch_for_movie(bool colour24) {
     static bool armed = true, was_decoding;
     if (!colour24) {
         armed = true;

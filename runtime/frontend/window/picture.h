@@ -26,3 +26,6 @@ using PixelRoom = std::function<PixelRows(i32 width, i32 height)>;
 
 Picture read_picture(const DisplayGeometry& display, const PixelRoom& room);
 Picture read_picture(const DisplayGeometry& display, std::vector<u32>& pixels); // which only grow
+
+// Movies begin black. For frames that are shown without being read: the next movie is a new one.
+void watch_for_movie(bool colour24);

@@ -256,6 +256,7 @@ static bool show_with_opengl(const DisplayGeometry& display) {
     gl_set_static_screen(read_out || two_dimensional || movie || host_frame_unpaced());
     follow_frame_blending();
     if (!read_out) {
+        watch_for_movie(false);
         const bool pillarboxed = two_dimensional || widescreen_get_enabled();
         gl_set_static_screen_flag(two_dimensional && movie);
         if (!two_dimensional && widescreen_extra_width() &&
