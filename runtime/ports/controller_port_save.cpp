@@ -114,6 +114,7 @@ int sio_load_state(const u8* data, u32 length) {
     const bool port_known = loaded.sio_selected_port == 0 || loaded.sio_selected_port == 1;
     pad_port = port_known ? loaded.sio_selected_port : -1;
     if (!port_known) loaded.sio_selected_port = 0;
+    loaded.pad_connected = port.pad_connected; // what is plugged in is the player's doing
     port = loaded;
     if (port.pad_reply_len > sizeof port.pad_reply) pad_protocol_idle();
     port_state_loaded();

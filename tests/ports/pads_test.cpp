@@ -110,6 +110,7 @@ TEST_F(Pads, StateBlockGoesOnInTheMiddleOfAnExchange) {
     sio_advance_cycles(500);
     sio_save_state(block.data());
     sio_reset();
+    pad_set_connected(0, 1);
     ASSERT_TRUE(sio_load_state(block.data(), 557));
     EXPECT_EQ(sio_cycles_to_next_event(~0u), 588u);
     sio_advance_cycles(588);
@@ -118,6 +119,22 @@ TEST_F(Pads, StateBlockGoesOnInTheMiddleOfAnExchange) {
     EXPECT_TRUE(sio_load_state(block.data(), 541));
     EXPECT_FALSE(sio_load_state(block.data(), 556));
     EXPECT_FALSE(sio_load_state(nullptr, 557));
+}
+
+TEST_F(Pads, LoadedStatesPlugNothingInOrOut) {
+    std::vector<u8> none(sio_state_size()), both(none);
+    for (const int connected : {0, 1}) {
+        for (const u32 port : {0, 1}) pad_set_connected(port, connected);
+        sio_save_state(connected ? both.data() : none.data());
+    }
+    pad_set_light_gun(0, 1);
+    pad_set_connected(1, 0);
+    for (const auto& state : {none, both}) {
+        ASSERT_TRUE(sio_load_state(state.data(), (u32)state.size()));
+        EXPECT_TRUE(pad_is_connected(0));
+        EXPECT_FALSE(pad_is_connected(1));
+    }
+    pad_set_light_gun(0, 0);
 }
 
 // Whatever a file holds, the port must go on without leaving its buffers; the sanitizers watch.
