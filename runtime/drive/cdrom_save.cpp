@@ -201,9 +201,9 @@ u32 cdrom_load_state(const u8* bytes, u32 length) {
         memcpy(&cdrom_settings.pending_volumes, block.volumes[0], 4);
         memcpy(&cdrom_settings.applied_volumes, block.volumes[1], 4);
     }
-    cdrom_settings.speed_divisor = block.speed_divisor;
-    cdrom_settings.configured_divisor = block.configured_divisor;
-    cdrom_settings.instant_budget = block.instant_budget;
+    // The drive is as fast as this run's player wants it, unless the state is older than the game's start.
+    const bool game_runs = block.speed_divisor == block.configured_divisor;
+    cdrom_settings.speed_divisor = game_runs ? cdrom_settings.configured_divisor : block.speed_divisor;
     cdrom_stats.held_record = cdrom_stats.announced_record = NO_RECORD;
     return 1;
 }

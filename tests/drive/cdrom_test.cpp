@@ -246,6 +246,29 @@ TEST_F(Cdrom, AnAnswerNotYetSeenAndTheVolumesSurviveALoad) {
     EXPECT_EQ(cdrom_settings.pending_volumes.right_right, 0x40);
 }
 
+TEST_F(Cdrom, ALoadLeavesTheSpeedThatThePlayerChose) {
+    insert_data_disc(60);
+    const auto load = [](i32 saved_divisor, bool game_runs) {
+        cdrom_settings.speed_divisor = game_runs ? saved_divisor : 1;
+        cdrom_settings.configured_divisor = saved_divisor;
+        cdrom_settings.instant_budget = 32;
+        Bytes block(cdrom_state_size());
+        cdrom_save_state(block.data());
+        cdrom_set_speed_divisor(4);
+        cdrom_set_instant_budget(8);
+        cdrom_apply_speed_divisor();
+        ASSERT_TRUE(cdrom_load_state(block.data(), (u32)block.size()));
+        EXPECT_EQ(cdrom_settings.configured_divisor, 4);
+        EXPECT_EQ(cdrom_instant_budget(), 8);
+    };
+    for (const i32 saved : {0, 1, 2, 4}) {
+        load(saved, true);
+        EXPECT_EQ(cdrom_settings.speed_divisor, 4) << saved;
+    }
+    load(2, false);
+    EXPECT_EQ(cdrom_settings.speed_divisor, 1) << "the BIOS starts the game at the console's own speed";
+}
+
 TEST_F(Cdrom, AfterALoadNothingIsFarAway) {
     insert_data_disc(60);
     settle(0x06);
