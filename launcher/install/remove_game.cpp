@@ -13,20 +13,39 @@ namespace cvf::hub {
 
 namespace fs = std::filesystem;
 
+static bool RemoveWhole(const fs::path& entry) {
+    std::error_code error;
+    fs::remove_all(entry, error);
+    return !error;
+}
+
 // All in a folder but the kept entries, and the folder itself if nothing is left. False when something
 // can't be removed.
-static bool RemoveAllBut(const fs::path& folder, const std::set<std::string>& kept) {
+static bool RemoveAllBut(const fs::path& folder, const std::set<std::string>& kept,
+                         bool (*remove)(const fs::path& entry) = RemoveWhole) {
     std::error_code error;
     std::vector<fs::path> entries;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
         if (!kept.contains(entry->path().filename().string())) entries.push_back(entry->path());
     bool removed = !error;
-    for (const fs::path& entry : entries) {
-        fs::remove_all(entry, error);
-        removed = removed && !error;
-    }
+    for (const fs::path& entry : entries) removed = remove(entry) && removed;
     fs::remove(folder, error);
     return removed;
+}
+
+// Memory cards, under whatever name, save states with their pictures, and the options set in the game.
+static bool IsSave(const fs::path& file) {
+    static const std::set<std::string> endings = {".mcd", ".pst", ".thumb", ".options"};
+    constexpr long long memory_card_bytes = 131072;
+    return endings.contains(file.extension().string()) || FileSize(file) == memory_card_bytes;
+}
+
+// A game that was started without the launcher has its saves beside itself, or in a folder there that its
+// player has named.
+static bool RemoveAllButSaves(const fs::path& entry) {
+    std::error_code error;
+    if (fs::is_directory(fs::symlink_status(entry, error))) return RemoveAllBut(entry, {}, RemoveAllButSaves);
+    return IsSave(entry) || RemoveWhole(entry);
 }
 
 std::string RemoveInstalledGame(const GameInfo& game) {
@@ -40,7 +59,7 @@ std::string RemoveInstalledGame(const GameInfo& game) {
     for (const DiscVariant& variant : game.variants) {
         const std::string folder = VariantDir(game, variant);
         if (!fs::is_directory(fs::symlink_status(folder, error))) continue;
-        removed = RemoveAllBut(folder, {"saves"}) && removed;
+        removed = RemoveAllBut(folder, {"saves"}, RemoveAllButSaves) && removed;
         with_saves.insert(variant.folder);
     }
     removed = RemoveAllBut(GameDir(game), with_saves) && removed;

@@ -32,8 +32,14 @@ TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
     const std::string folder = "pindle_dashmire/games/pindle_dashmire/";
     const std::string saves[] = {"pindle_dashmire/saves/pindle_dashmire/card1.mcd",
                                  "pindle_dashmire/save-backups/pindle_dashmire/a.zip",
-                                 folder + "usa/saves/slot1"};
+                                 folder + "usa/saves/slot1",
+                                 folder + "usa/card1.mcd", // of a game started without the launcher
+                                 folder + "usa/openbios/state_80010000_slot00.pst",
+                                 folder + "usa/openbios/state_80010000_slot00.thumb",
+                                 folder + "usa/PDMU-00001.options"};
     for (const std::string& save : saves) home.write(save, "kept");
+    const std::string named_card = folder + "eur/mine/card", card(131072, 'c');
+    home.write(named_card, card);
     for (const char* file : {"game/saves/track.bin", "game/a.cue", "usa/Pindle_Dashmire_Recompiled",
                              "usa/mods/a/b", "usa/keybinds.ini", "eur/Pindle_Dashmire_Recompiled"})
         home.write(folder + file, "gone");
@@ -51,10 +57,11 @@ TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
     EXPECT_EQ(Remove(jobs), removed);
     EXPECT_FALSE(jobs.error);
     for (const std::string& save : saves) EXPECT_EQ(home.read(save), "kept") << save;
+    EXPECT_TRUE(home.read(named_card) == card);
     EXPECT_EQ(home.read("elsewhere/file"), "kept");
     int files = 0;
     for (const auto& entry : fs::recursive_directory_iterator(home.path / folder))
         files += entry.is_regular_file();
-    EXPECT_EQ(files, 1);
+    EXPECT_EQ(files, 6);
     EXPECT_EQ(Remove(jobs), removed); // again
 }
