@@ -344,8 +344,19 @@ void memcard_release(CardEnd reason) {
     }
 }
 
+// The guest would finish it with a frame of its own time, and the card's FLAG, which would have told it that
+// the card has changed, would go with it. In the last state of all, the next byte gets no acknowledge.
+static void refuse_rest_of_write(i32& state, u8 command) {
+    enum { COMMAND_DUE = 1, LAST = 22 };
+    if (state > COMMAND_DUE && command == 'W') state = LAST;
+}
+
 void memcard_forget_directory() {
     enum { FLAG_NOT_READ_YET = 0x08 };
     port.memcard_flag |= FLAG_NOT_READ_YET;
-    for (MemcardChannel& channel : port.channels) channel.flag |= FLAG_NOT_READ_YET;
+    refuse_rest_of_write(port.memcard_state, port.memcard_command);
+    for (MemcardChannel& channel : port.channels) {
+        channel.flag |= FLAG_NOT_READ_YET;
+        refuse_rest_of_write(channel.state, channel.command);
+    }
 }

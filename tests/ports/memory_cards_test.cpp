@@ -119,6 +119,31 @@ TEST_F(MemoryCards, BadChecksumBadFrameAndAbortedCommand) {
     EXPECT_EQ(saved_card(1), before);
 }
 
+// The game that was saved with the state goes on with its write, but the card has newer saves by now.
+TEST_F(MemoryCards, WriteOfALoadedStateIsCutOffAndTheCardCountsAsNew) {
+    open();
+    transcript(0, write_command(70, 1)); // from here on the card's FLAG is 0
+    const std::vector<u8> bytes = write_command(70, 5);
+    std::vector<u8> state(sio_state_size());
+    for (const size_t sent : {2, 3, 6, 7, 60, 134, 135, 137}) {
+        PortTalk talk(0);
+        for (size_t at = 0; at < sent; at++) talk.send(bytes[at]);
+        sio_save_state(state.data());
+        sio_write(PORT_CTRL, 0);
+        transcript(0, write_command(70, 9));
+        ASSERT_TRUE(sio_load_state(state.data(), (u32)state.size()));
+        memcard_forget_directory();
+        talk.send(bytes[sent]);
+        EXPECT_FALSE(talk.acknowledged) << sent;
+        for (size_t at = sent + 1; at < bytes.size(); at++) talk.send(bytes[at]);
+        sio_write(PORT_CTRL, 0);
+        u8 frame[128];
+        memcard_read_frame(0, 70, frame);
+        EXPECT_EQ(frame[0], 9) << sent;
+        EXPECT_EQ(transcript(0, {0x81, 'R'}), "FF 08") << sent;
+    }
+}
+
 TEST_F(MemoryCards, NewCardIsFormatted) {
     open();
     const std::string image = read_file(card(1));
