@@ -107,13 +107,17 @@ CardFile card_file_read(const char* path, u8* image, int& lock, std::string& rea
     return reason.empty() ? CardFile::in_use : CardFile::unusable;
 }
 
+// File systems may keep a name before the bytes behind it; after a power cut the card would be empty.
+static bool push_bytes_to_disk(int file) { return fdatasync(file) == 0 || errno == EINVAL; }
+
 // A new file beside the card, locked before anybody knows it, with a name of its own. Some disks tell only at
 // a close that they are full, so there is one before the lock's.
-static int write_beside(std::string& name, const u8* image, mode_t mode, std::string& reason) {
+static int write_beside(std::string& name, const u8* image, mode_t mode, bool push, std::string& reason) {
     name += ".tmpXXXXXX";
     const int file = mkostemp(name.data(), O_CLOEXEC);
     if (file >= 0) fchmod(file, mode);
-    if (file >= 0 && !locked_by_another(file) && write_image(file, image) && close(dup(file)) == 0)
+    if (file >= 0 && !locked_by_another(file) && write_image(file, image) &&
+        (!push || push_bytes_to_disk(file)) && close(dup(file)) == 0)
         return file;
     reason = last_error();
     if (file < 0) return -1;
@@ -133,7 +137,7 @@ static int rename_to_new(const char* from, const char* to) {
 bool card_file_create(const char* path, const u8* image, int& lock, std::string& reason) {
     const std::string real = real_path(path);
     std::string temporary = real;
-    lock = write_beside(temporary, image, 0644, reason);
+    lock = write_beside(temporary, image, 0644, true, reason);
     if (lock < 0) return false;
     if (rename_to_new(temporary.c_str(), real.c_str()) == 0) return true;
     reason = last_error();
@@ -171,7 +175,8 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
         return false;
     }
     std::string temporary = real;
-    const int file = write_beside(temporary, image, exists ? status.st_mode & 0777 : 0644, reason);
+    const bool push = journal.image; // without a journal, the game waits for the file
+    const int file = write_beside(temporary, image, exists ? status.st_mode & 0777 : 0644, push, reason);
     if (file >= 0) card_journal_expect(journal, temporary);
     if (file >= 0 && rename(temporary.c_str(), real.c_str()) == 0) {
         card_journal_confirm(journal, real);

@@ -68,7 +68,7 @@ static bool write_newest(u32 card, std::unique_lock<std::mutex>& guard) {
     return written;
 }
 
-// The disk is bothered once, when no frame has come for a second.
+// The folder's entry for the newest file is pushed to the disk once, when no frame has come for a second.
 static void work(u32 card) {
     Saving& saving = savings[card];
     std::unique_lock guard(saving.mutex);

@@ -31,7 +31,13 @@ namespace fs = std::filesystem;
 // A disk that takes its time for every new file, and a kill just before or after the card is replaced.
 static useconds_t disk_pause;
 static enum { NEVER, BEFORE, AFTER } killed;
+static bool on_disk, renamed_early; // the new file's bytes; it got the card's name before
+extern "C" int fdatasync(int file) {
+    on_disk = true;
+    return (int)syscall(SYS_fdatasync, file);
+}
 extern "C" int rename(const char* from, const char* to) noexcept {
+    renamed_early |= !std::exchange(on_disk, false);
     usleep(disk_pause);
     if (killed == BEFORE) kill(getpid(), SIGKILL);
     const int result = (int)syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
@@ -142,6 +148,15 @@ TEST_F(MemoryCards, WriteOfALoadedStateIsCutOffAndTheCardCountsAsNew) {
         EXPECT_EQ(frame[0], 9) << sent;
         EXPECT_EQ(transcript(0, {0x81, 'R'}), "FF 08") << sent;
     }
+}
+
+// File systems may bring a name to the disk before the bytes behind it.
+TEST_F(MemoryCards, PowerCutAfterASaveLeavesNoEmptyCard) {
+    open();
+    renamed_early = false;
+    transcript(0, write_command(70, 9));
+    EXPECT_EQ(saved_card(1)[70 * 128], 9);
+    EXPECT_FALSE(renamed_early);
 }
 
 TEST_F(MemoryCards, NewCardIsFormatted) {
