@@ -164,7 +164,7 @@ static int queue(i32* request, i32 slot) {
     *request = slot;
     requests.last_was_load = request == &requests.load;
     requests.last_slot = slot;
-    requests.deferred = false;
+    if (!requests.last_was_load) requests.deferred = false;
     want_safe_point(1);
     return 1;
 }
@@ -260,16 +260,17 @@ static void try_to_save(CpuContext* cpu, u32 resume_hint) {
         defer_save(*cpu, resume_hint);
 }
 
+// A load waits until the running game is saved, or can't be.
 static void savestate_service_requests(CpuContext* cpu, u32 resume_hint) {
     if (requests.save >= 0) try_to_save(cpu, resume_hint);
-    if (requests.load < 0 || exception_state) return;
+    if (requests.save >= 0 || requests.load < 0 || exception_state) return;
     if (const u32 pc = load_slot(cpu)) resume_after_state_restore(pc);
 }
 
 static void serve_at_safe_point(CpuContext* cpu, u32 resume_hint) {
     savestate_service_requests(cpu, resume_hint);
     selfcheck_service(cpu, resume_hint);
-    const bool rewind_may = !selfcheck_in_window();
+    const bool rewind_may = !selfcheck_in_window() && !savestate_request_waits();
     if (rewind_may) rewind_service(cpu, resume_hint);
     if (!savestate_request_waits() && !selfcheck_is_waiting() && !(rewind_may && rewind_is_waiting()))
         want_safe_point(0);

@@ -1,4 +1,5 @@
 // Going back in time, and what the player sees of it.
+#include "states/boot_state.h"
 #include "states/rewind.h"
 #include "states/save_states.h"
 #include "states/slot_menu_picture.h"
@@ -91,6 +92,35 @@ TEST_F(Rewind, GoesOnWhereTheSnapshotWasTaken) {
     rewind_fade_step(1500);
     rewind_menu_render(&pixels, &width, &height);
     write_picture("rewind_after_load.png", rewind_menu_render);
+}
+
+// "Save here, then load that": whatever the save has to wait for, it is of here.
+TEST_F(Rewind, AJumpWaitsForTheSaveBeforeIt) {
+    static bool to_slot;
+    static u32 runs;
+    for (const bool slot : {true, false}) {
+        to_slot = slot;
+        runs = 0;
+        guest = [](CpuContext* c, u32) {
+            if (runs++) return;
+            for (u32 number = 0; number < 20; number++) play_frame(c, number);
+            savestate_request_save(1);
+            psx_checkpoint_at(c, PC);
+            c->gpr[4] = 99;
+            savestate_request_save(0);
+            if (to_slot) savestate_request_load(1);
+            if (!to_slot) rewind_toggle_view(), press(false, true);
+            psx_checkpoint_at(c, 0x80000080); // no state can go on there
+            psx_checkpoint_at(c, PC);
+            FAIL() << "the old game must not go on";
+        };
+        ctx.resume_pc = PC;
+        psx_scheduler_run(&ctx);
+        EXPECT_EQ(runs, 2u);
+        EXPECT_LT(ctx.gpr[4], 20u);
+        ASSERT_EQ(boot_state(savestate_slot_path(0), 1, 2, &ctx), PC) << slot;
+        EXPECT_EQ(ctx.gpr[4], 99u);
+    }
 }
 
 // A player may have taken the menus' keys away and open them by gamepad.
