@@ -11,6 +11,7 @@
 namespace fs = std::filesystem;
 
 char savestate_disc_token[16];
+std::string savestate_disc_serial;
 
 static const char* const DATA_FILE_EXTENSIONS[] = {".bin", ".img", ".iso", ".car"};
 

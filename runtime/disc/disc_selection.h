@@ -18,6 +18,8 @@ struct DiscImageSelection {
 
 // Follows the slot in a save state's name: "_disc2" while disc 2 of several is in the drive.
 extern char savestate_disc_token[16];
+// Of the disc in the drive, "ABCD-12345"; empty when it isn't known.
+extern std::string savestate_disc_serial;
 
 DiscImageSelection disc_resolve_image_path(const std::filesystem::path& path);
 

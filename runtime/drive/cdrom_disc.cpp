@@ -103,6 +103,7 @@ u32 cdrom_swap_disc(i32 index) {
     cdrom.last_length = 0;
     cdrom_reset_route();
     current_disc = index;
+    savestate_disc_serial.clear();
     savestate_disc_token[0] = 0;
     if (disc_list.size() > 1) snprintf(savestate_disc_token, sizeof savestate_disc_token, "_disc%d", index);
     cdrom_trace(CDROM_TRACE_DISC_SWAPPED, index, 1, 0);

@@ -232,10 +232,24 @@ static void defer_save(const CpuContext& cpu, u32 hint) {
     if (over) finish(false, requests.save, false);
 }
 
+// The same game's discs for two countries may share their slots, but not their memory.
+static bool is_of_other_disc(const fs::path& path) {
+    const std::string saved = savestate_disc_of(path);
+    if (saved.empty() || savestate_disc_serial.empty() || saved == savestate_disc_serial) return false;
+    printf("savestate: %s was saved with disc %s, this is %s\n", path.c_str(), saved.c_str(),
+           savestate_disc_serial.c_str());
+    return true;
+}
+
 // The pc to go on at; 0 = the running game goes on.
 static u32 load_slot(CpuContext* cpu) {
     const i32 slot = requests.load;
     const fs::path path = savestate_slot_path(slot);
+    if (is_of_other_disc(path)) {
+        finish(true, slot, false);
+        osd_show_toast("Load failed: saved with another disc", 3000);
+        return 0;
+    }
     const auto start = steady_clock::now();
     const u32 pc = boot_state(path, place.bios_id, place.entry, cpu);
     const auto restored = steady_clock::now();

@@ -28,6 +28,8 @@ std::string savestate_write_file(const CpuContext& cpu, u32 bios_id, u32 entry,
 
 // What speaks against the header, separated by commas; empty when it is acceptable.
 std::string savestate_check_header(StateView blob, u32 bios_id, u32 entry);
+// The serial of the disc with which a file was saved; empty when it has none, or is no state.
+std::string savestate_disc_of(const std::filesystem::path& file);
 u32 savestate_pc(StateView blob); // where the guest would go on, of a block with a good header; 0 = nowhere
 // False and nothing changed for a broken block. A device can still refuse what looked right; the machine is
 // half restored then, so callers go through savestate_restore.

@@ -10,6 +10,7 @@
 #include "base/png.h"
 #include "bus/dma.h"
 #include "bus/root_counters.h"
+#include "disc/disc_selection.h"
 #include "drive/cdrom.h"
 #include "gpu/gpu.h"
 #include "ports/controller_port.h"
@@ -121,6 +122,37 @@ TEST_F(Rewind, AJumpWaitsForTheSaveBeforeIt) {
         ASSERT_EQ(boot_state(savestate_slot_path(0), 1, 2, &ctx), PC) << slot;
         EXPECT_EQ(ctx.gpr[4], 99u);
     }
+}
+
+// The discs of two countries may start at the same address, and so have the same slots.
+TEST_F(Rewind, SlotsOfAnotherDiscAreRefused) {
+    static u32 runs;
+    const struct {
+        const char *saved, *now;
+        bool loads;
+    } cases[] = {{"PDMU-00001", "PDMU-00001", true},
+                 {"PDMU-00001", "PDME-00001", false},
+                 {"", "PDME-00001", true}, // of an older version
+                 {"PDMU-00001", "", true}};
+    for (const auto& c : cases) {
+        savestate_disc_serial = c.saved;
+        savestate_request_save(0);
+        psx_checkpoint_at(&ctx, PC);
+        savestate_disc_serial = c.now;
+        runs = 0;
+        guest = [](CpuContext* context, u32) {
+            if (runs++) return;
+            savestate_request_load(0);
+            psx_checkpoint_at(context, PC);
+        };
+        ctx.resume_pc = PC;
+        testing::internal::CaptureStdout();
+        psx_scheduler_run(&ctx);
+        const std::string said = testing::internal::GetCapturedStdout();
+        EXPECT_EQ(runs, c.loads ? 2u : 1u) << c.saved << " / " << c.now;
+        EXPECT_EQ(said.find("was saved with disc PDMU-00001, this is PDME-00001") != said.npos, !c.loads);
+    }
+    savestate_disc_serial.clear();
 }
 
 // A player may have taken the menus' keys away and open them by gamepad.

@@ -80,9 +80,10 @@ static std::string explain_disc(const DiscInspection& disc, const fs::path& path
 }
 
 // A disc that can't be opened is refused; one that looks wrong only draws a warning.
-static bool check_disc_image(const GameConfig& game, const fs::path& path) {
-    const std::string expected = expected_disc_serial(game, path);
+static bool check_disc_image(Startup& startup, const fs::path& path) {
+    const std::string expected = expected_disc_serial(startup.game, path);
     const DiscInspection disc = disc_inspect(path, expected, 0, 0, 0, nullptr);
+    startup.disc_serial = disc.serial;
     const bool serial_fits = expected.empty() || disc.serial_matches;
     std::string message = disc.error;
     if (!disc.opened) {
@@ -121,19 +122,18 @@ static fs::path configured_disc(Startup& startup) {
 }
 
 static fs::path find_disc(Startup& startup) {
-    const GameConfig& game = startup.game;
     fs::path disc = configured_disc(startup);
     if (!startup.options.disc_path.empty()) {
         disc = disc_resolve_image_path(startup.options.disc_path).mount_path;
-        return check_disc_image(game, disc) ? disc : fs::path();
+        return check_disc_image(startup, disc) ? disc : fs::path();
     }
     if (!disc.empty()) {
         const fs::path found = resolve_data_file(disc, startup.program);
         disc = disc_resolve_image_path(found.empty() ? disc : found).mount_path;
-        if (path_exists(disc) && check_disc_image(game, disc)) return disc;
+        if (path_exists(disc) && check_disc_image(startup, disc)) return disc;
     }
     disc = resolve_disc_setting(read_path_file(startup.program, "disc.cfg"), startup.folder());
-    return path_exists(disc) && check_disc_image(game, disc) ? disc : fs::path();
+    return path_exists(disc) && check_disc_image(startup, disc) ? disc : fs::path();
 }
 
 int choose_disc(Startup& startup) {

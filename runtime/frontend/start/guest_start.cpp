@@ -94,6 +94,7 @@ int prepare_save_states(Startup& startup) {
         const GeneratedBiosModule* shipped = bios_backend_find_shipped();
         if (startup.game.discs.size() > 1)
             snprintf(savestate_disc_token, sizeof savestate_disc_token, "_disc%d", disc_number(startup));
+        savestate_disc_serial = startup.disc_serial;
         savestate_init_dirs(startup.card_folder, bios_checksum, entry, state_folder().c_str(),
                             shipped ? shipped->info->second_checksum : 0);
         const UserSettings& settings = startup.settings;

@@ -34,6 +34,7 @@ struct Startup {
 
     std::filesystem::path disc;         // the player's; empty = none
     std::filesystem::path mounted_disc; // that, or the image that the mods made of it
+    std::string disc_serial;            // "ABCD-12345", or empty
     i32 disc_index = 1;                 // among the discs of the game
     std::filesystem::path bios;
 
