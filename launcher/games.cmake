@@ -11,7 +11,8 @@ add_custom_command(OUTPUT ${catalogue}/built_game.h ${catalogue}/folders.txt ${c
 add_custom_target(launcher_catalogue DEPENDS ${catalogue}/built_game.h)
 add_custom_target(launcher_games ALL
                   COMMAND ${CMAKE_COMMAND} "-DPROGRAMS=${GAME_PROGRAMS}" -DNAMES=${catalogue}/folders.txt
-                          -DSHARED=${GAME_FOLDER} -DTO=${LAUNCHER_FOLDER}/share/games/pindle_dashmire
+                          -DSHARED=${GAME_FOLDER} -DVERSION=${PROJECT_VERSION}
+                          -DTO=${LAUNCHER_FOLDER}/share/games/pindle_dashmire
                           -P ${CMAKE_CURRENT_SOURCE_DIR}/package_game.cmake
                   DEPENDS ${catalogue}/folders.txt COMMENT "Game programs of the launcher's package" VERBATIM)
 add_dependencies(launcher_games game_folder launcher_catalogue)

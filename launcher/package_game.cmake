@@ -1,5 +1,5 @@
 # Copies what belongs to each of the game programs in the folders PROGRAMS into a folder of TO, called as the file NAMES
-# says, and lists it there in files.txt: SHA-256, size and path. What all programs share comes from the folder SHARED. What
+# says, and lists it there in files.txt: VERSION, then SHA-256, size and path of each file. What all programs share comes from the folder SHARED. What
 # players leave in a folder that they play in stays behind.
 function(package from to)
   # Where the disc lies on this machine is for nobody else.
@@ -13,7 +13,7 @@ function(package from to)
        ${SHARED}/mods/bundled/* ${SHARED}/xdelta3)
   list(APPEND files ${translations} ${shared})
   list(SORT files)
-  set(list "")
+  set(list "version ${VERSION}\n")
   set(sources)
   foreach(file ${files})
     set(source ${from}/${file})

@@ -26,6 +26,7 @@ static UpdaterConfig LauncherUpdater(const std::string& release_server) {
 }
 
 void App::StartUpdates() {
+    NoteArrival(*settings, Hub().version);
     updater = LauncherUpdater(options.release_server);
     if (!updater.repo.empty()) RemoveUpdateLeftovers(updater);
     const std::filesystem::path image = RunningAppImage();

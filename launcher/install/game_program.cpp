@@ -3,6 +3,7 @@
 #include "install/install_lock.h"
 #include "updates/install_archive.h"
 #include "updates/install_files.h"
+#include "updates/versions.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
@@ -40,13 +41,20 @@ static std::vector<std::string> MissingFiles(const std::string& folder, const Fi
     return missing;
 }
 
+static bool IsNewer(const FileList& one, const FileList& other) {
+    return !one.version.empty() && !other.version.empty() && CompareVersions(one.version, other.version) > 0;
+}
+
+// What a newer launcher has brought stays while it is whole: the player may have both.
 ProgramState CompareGameProgram(const std::string& package, const std::string& folder) {
-    const std::string text = ReadList(package);
+    const std::string text = ReadList(package), installed_text = ReadList(folder);
     if (text.empty()) return ProgramState::Current; // nothing that could be brought
-    if (text != ReadList(folder)) return ProgramState::Differs;
-    const FileList list = ParseFileList(text).value_or(FileList());
+    const FileList installed = ParseFileList(installed_text).value_or(FileList());
+    if (text != installed_text && !IsNewer(installed, ParseFileList(text).value_or(FileList())))
+        return ProgramState::Differs;
     const KeepList keep = UpdateKeepList(FolderUpdates(folder));
-    return MissingFiles(folder, list, list, keep).empty() ? ProgramState::Current : ProgramState::Missing;
+    return MissingFiles(folder, installed, installed, keep).empty() ? ProgramState::Current
+                                                                    : ProgramState::Missing;
 }
 
 ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant) {

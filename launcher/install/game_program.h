@@ -8,7 +8,7 @@
 
 namespace cvf::hub {
 
-// Missing: it can't be played as it is. Differs: another version than the package's.
+// Missing: it can't be played as it is. Differs: another version than the package's, and no newer one.
 enum class ProgramState { Missing, Differs, Current };
 ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant);
 ProgramState CompareGameProgram(const std::string& package, const std::string& folder);

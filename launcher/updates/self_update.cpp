@@ -40,6 +40,12 @@ bool RestartInstalled(UpdatesState& state, const UpdateActions& actions) {
     return false;
 }
 
+void NoteArrival(SettingsStore& settings, const std::string& version) {
+    if (settings.Get(last_version_key, "") != version) return;
+    settings.Set(last_version_key, "");
+    settings.Save();
+}
+
 // One try a run: what broke off comes again at the next start.
 static void InstallOnce(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings) {
     if (state.tried || settings.Get(last_version_key, "") == state.check.release->version) return;

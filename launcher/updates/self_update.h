@@ -72,6 +72,10 @@ bool RestartInstalled(UpdatesState& state, const UpdateActions& actions);  // fa
 
 void TakeUpdateOutcome(UpdatesState& state); // of a check or an install that has ended
 
+// At the launcher's start: once it is the version that it restarted into, another copy of the launcher may
+// update to that one, too.
+void NoteArrival(SettingsStore& settings, const std::string& version);
+
 // Takes the outcome of a check or an install, and starts what comes next. With `busy`, a restart waits. True
 // when the new launcher has been started. The settings hold the player's choice "update_check" and the last
 // version that the launcher has restarted into by itself: one that doesn't arrive isn't tried for ever.

@@ -70,3 +70,22 @@ TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
     EXPECT_EQ(home.read("usa/saves/card") + home.read("usa/mods/state.toml"), "the player'sthe player's");
     EXPECT_EQ(home.read("out"), "stays");
 }
+
+TEST(GameProgram, OfANewerLauncherStaysWhileItIsWhole) {
+    const TempFolder home;
+    const std::string package = home.path / "package", folder = home.path / "usa";
+    const auto pack = [&](const std::string& version, const std::string& game) {
+        home.write("package/game", game);
+        home.write("package/files.txt", "version " + version + "\n" + ListLine("game", game));
+    };
+    pack("1.10.0", "newer");
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    pack("1.9.0", "older");
+    EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Current);
+    fs::remove(home.path / "usa/game");
+    EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Missing);
+    EXPECT_EQ(BringGameProgram(package, folder), "");
+    EXPECT_EQ(home.read("usa/game"), "older");
+    pack("1.10.0", "newer");
+    EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Differs);
+}

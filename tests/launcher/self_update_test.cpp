@@ -42,9 +42,16 @@ TEST_F(SelfUpdate, RestartsOnceNothingWouldBeCutOff) {
     // Should it start as the old version again, nothing more happens by itself.
     state.installed = state.tried = false;
     Find("1.1.0");
+    NoteArrival(settings, "1.0.0");
     EXPECT_FALSE(Poll(false));
     EXPECT_FALSE(Poll(false));
     EXPECT_EQ(installs, 1);
+
+    // The new version has started since; now it is the turn of another copy of the old one.
+    NoteArrival(settings, "1.1.0");
+    EXPECT_FALSE(Poll(false));
+    EXPECT_TRUE(Poll(false));
+    EXPECT_EQ(installs, 2);
 }
 
 TEST_F(SelfUpdate, TriesOnceARun) {

@@ -85,13 +85,18 @@ def play(desktop):
 
 
 def follow_the_launcher(desktop):
-    """An installed program of another version is exchanged at the start, or after a question if the player wants that."""
+    """An installed program of another version is exchanged at the start, or after a question if the player wants that; not a newer one."""
     files = data / "games/pindle_dashmire/eur/files.txt"
     current = files.read_text()
     files.write_text("")
     picture(desktop, "5_updating.bmp", view="hub:0")
     if files.read_text() != current:
         fail("the start leaves an old game program")
+    newer = current.replace("version ", "version 9", 1)
+    files.write_text(newer)
+    picture(desktop, "5_newer.bmp", view="hub:0")
+    if newer == current or files.read_text() != newer:
+        fail("the start takes a newer game program away")
     (data / "pindle_dashmire.txt").write_text("auto_update = false\n")
     files.write_text("")
     picture(desktop, "6_question.bmp", "a", view="hub:0")
