@@ -6,6 +6,7 @@
 #include <atomic>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -37,66 +38,67 @@ class FolderSearch {
     FolderSearch(std::function<std::vector<SearchRoot>()> roots, std::function<Examine()> examiner)
         : roots(std::move(roots)), examiner(std::move(examiner)) {}
     FolderSearch(const FolderSearch&) = delete;
-    ~FolderSearch() { // ends a search early
-        stop = true;
-        if (thread.joinable()) thread.join();
-    }
+    // Ends a search early. Nobody waits for it: a network drive that is away holds it for ever.
+    ~FolderSearch() { search->stop = true; }
 
     // Interface thread. The finds of the search before stay until the new one has some.
     void Start() { // once; later calls do nothing
-        if (running || done) return;
-        if (thread.joinable()) thread.join();
-        running = true;
+        if (search->running || search->done) return;
+        search->running = true;
         try {
-            thread = std::thread([this] { Search(); });
+            std::thread([its = search, roots = roots, examiner = examiner] {
+                Search(*its, roots(), examiner());
+            }).detach();
         } catch (const std::system_error&) { // no thread to be had: the player may search again
-            running = false;
-            done = true;
+            search->running = false;
+            search->done = true;
         }
     }
     void Rescan() { // again, unless a search runs
-        if (running) return;
-        done = false;
+        if (search->running) return;
+        search->done = false;
         Start();
     }
-    bool IsRunning() const { return running; }
+    bool IsRunning() const { return search->running; }
 
   protected:
     std::vector<Found> ResultsWhere(const std::function<bool(const Found&)>& wanted) {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(search->mutex);
         std::vector<Found> found;
-        std::copy_if(results.begin(), results.end(), std::back_inserter(found), wanted);
+        std::copy_if(search->results.begin(), search->results.end(), std::back_inserter(found), wanted);
         return found;
     }
 
   private:
-    void Search() {
+    struct Record { // the search's own, too
+        std::atomic<bool> running = false, stop = false, done = false;
+        std::mutex mutex; // of the results
+        std::vector<Found> results;
+
+        void Publish(const std::vector<Found>& found) {
+            const std::lock_guard lock(mutex);
+            results = found;
+        }
+    };
+
+    static void Search(Record& record, const std::vector<SearchRoot>& roots, const Examine& examine) {
         std::vector<Found> found; // a file may lie below two roots
-        const Examine examine = examiner();
-        WalkFolders(roots(), stop, [&](const std::filesystem::path& file) {
+        WalkFolders(roots, record.stop, [&](const std::filesystem::path& file) {
             std::optional<Found> find = examine(file);
             if (!find || std::any_of(found.begin(), found.end(),
                                      [&](const Found& other) { return other.path == find->path; }))
                 return;
             found.push_back(std::move(*find));
-            Publish(found);
+            record.Publish(found);
         });
-        Publish(found);
-        done = true;
-        running = false;
-    }
-
-    void Publish(const std::vector<Found>& found) {
-        const std::lock_guard lock(mutex);
-        results = found;
+        record.Publish(found);
+        record.done = true;
+        record.running = false;
     }
 
     const std::function<std::vector<SearchRoot>()> roots;
     const std::function<Examine()> examiner;
-    std::thread thread;
-    std::atomic<bool> running = false, stop = false, done = false;
-    std::mutex mutex; // of the results
-    std::vector<Found> results;
+    const std::shared_ptr<Record> search = std::make_shared<Record>();
 };
 
 } // namespace cvf::hub

@@ -25,7 +25,8 @@ std::string UserDataHome() {
 }
 
 std::string DataRoot() {
-    static const std::string root = AbsolutePath(UserDataHome() + "/" + Hub().data_dir_name);
+    static const std::string& root = // stays, as the definition does
+        *new std::string(AbsolutePath(UserDataHome() + "/" + Hub().data_dir_name));
     return root;
 }
 

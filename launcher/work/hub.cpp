@@ -5,7 +5,7 @@
 namespace cvf::hub {
 
 static HubInfo& Definition() {
-    static HubInfo definition;
+    static HubInfo& definition = *new HubInfo; // stays: a search may still go on when the program ends
     return definition;
 }
 

@@ -24,7 +24,9 @@
 #include <csignal>
 #include <cstring>
 #include <ctime>
+#include <future>
 #include <map>
+#include <memory>
 #include <thread>
 
 using namespace cvf;
@@ -315,6 +317,33 @@ TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
         {"Téléchargements/a/b/g.cue", "PDMU-00001"}, {"a/g.cue", "PDMU-00001"},
         {"Desktop/renamed.cue", "PDMU-00001"},       {"Desktop/lone.iso", "PDME-00001"}};
     EXPECT_EQ(found, expected);
+}
+
+struct SlowFind {
+    std::string path;
+};
+
+TEST(FolderSearch, NobodyWaitsForADriveThatIsAway) {
+    const TempFolder home;
+    home.write("file", "");
+    std::promise<void> reached, comes_back;
+    const std::shared_future<void> drive = comes_back.get_future().share();
+    auto search = std::make_unique<FolderSearch<SlowFind>>(
+        [&] {
+            return std::vector<SearchRoot>{{home.path, 0}};
+        },
+        [&reached, drive]() -> FolderSearch<SlowFind>::Examine {
+            return [&reached, drive](const fs::path& file) {
+                reached.set_value();
+                drive.wait();
+                return std::optional(SlowFind{file.string()});
+            };
+        });
+    search->Start();
+    reached.get_future().wait();
+    const auto end = std::async(std::launch::async, [&] { search.reset(); });
+    EXPECT_EQ(end.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    comes_back.set_value();
 }
 
 TEST(DiscFinder, IsQuickWhereManyDiscsLieTogether) {
