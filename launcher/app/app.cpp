@@ -119,7 +119,8 @@ bool App::Poll() {
     PollSourceWindow();
     PollJobs();
     PollSteam();
-    if (PollSelfUpdate(updates, update_actions, *settings, IsBusy())) quit = true;
+    const bool busy = IsBusy() || dash::MessageShown(); // a restart would take the message away unread
+    if (PollSelfUpdate(updates, update_actions, *settings, busy)) quit = true;
     return !quit;
 }
 

@@ -69,8 +69,10 @@ void CaptureKey(const std::string& name, std::function<bool(ImGuiKey)> on_key) {
 
 bool ModalOpen() { return modal.kind != ModalKind::None; }
 
+bool MessageShown() { return !message.text.empty() && Now() <= message.shown_at + message_time; }
+
 static void DrawMessage() {
-    if (message.text.empty() || Now() > message.shown_at + message_time) return;
+    if (!MessageShown()) return;
     const DashFrame& f = Current();
     const float widest = 900;
     const ImVec2 text = TextSize(f.Body(), message.text, 16, widest);

@@ -12,6 +12,7 @@
 namespace cvf::hub::dash {
 
 void ShowMessage(const std::string& text, bool is_error);
+bool MessageShown();
 
 // Two buttons. The first asks only for what the player wants, so "Cancel" has the focus.
 void Confirm(std::string title, std::string text, std::string confirm_label,

@@ -1,6 +1,6 @@
 """release.py RUNTIME PACKAGE OUT LAUNCHERS TAG_PREFIX: an older AppImage meets a server that has a newer one. The first
 download breaks off; at the next start it ends as the newer one, running, with saves and settings as they were, but not before
-the player has chosen a disc image. Its picture stays in OUT."""
+the file window for a disc image has failed and the player could read that. Its picture stays in OUT."""
 import functools
 import hashlib
 import http.server
@@ -123,8 +123,10 @@ for path, content in kept.items():
 (home / "pindle_dashmire/pindle_dashmire.txt").write_text("\n".join(settings) + "\n")
 mounts.mkdir()
 (out / "tools").mkdir()
-(out / "tools/zenity").write_text(f"#!/bin/sh\n: > '{choosing}'\nwhile [ -e '{choosing}' ]; do sleep 0.1; done\nexit 1\n")
-(out / "tools/zenity").chmod(0o755)
+(out / "tools/zenity").write_text(f"#!/bin/sh\n: > '{choosing}'\nwhile [ -e '{choosing}' ]; do sleep 0.1; done\nexit 2\n")
+(out / "tools/kdialog").write_text("#!/bin/sh\nexit 2\n")
+for tool in (out / "tools").iterdir():
+    tool.chmod(0o755)
 pack(runtime, image, programs / "1.0.0/bin", package)
 publish()
 with Desktop(out, 1280, 720) as desktop:
@@ -137,9 +139,12 @@ with Desktop(out, 1280, 720) as desktop:
     older = start(desktop, server)
     wait_until(lambda: running("1.0.0"), "the older launcher")
     choose_a_disc(desktop)
-    wait_until(lambda: running("1.1.0"), "the newer launcher")
+    told = time.monotonic()
     if older.wait(240):
         fail(f"the older launcher ended with {older.returncode}: {out / 'log.txt'}")
+    if time.monotonic() < told + 4:
+        fail("the restart takes away what the launcher says about the file window")
+    wait_until(lambda: running("1.1.0"), "the newer launcher")
     wait_until(lambda: server.lists == 3, "the newer launcher's own look for releases")
     desktop.picture("newer.png")
     if digest(image) != digest(published / name) or image.stat().st_mode & 0o777 != 0o755:
