@@ -1,5 +1,7 @@
 #include "app/source_window.h"
 
+#include "dash/input.h"
+
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -8,7 +10,7 @@ namespace cvf::hub {
 
 struct SourceWindow::Slot {
     std::mutex mutex;
-    bool open = false, answered = false;
+    bool open = false, answered = false, cancelled = false;
     ChosenSource choice;
 };
 
@@ -19,16 +21,25 @@ bool SourceWindow::Open(int game, const std::string& title, const FileFilter& fi
         const std::lock_guard lock(slot->mutex);
         if (slot->open) return true;
         slot->open = true;
+        slot->cancelled = false;
         slot->choice = {game, {}};
     }
-    const auto choose = [its = slot, title, files] {
-        std::optional<std::string> path = OpenFileDialog(title, {files});
+    const auto is_cancelled = [its = slot] {
+        const std::lock_guard lock(its->mutex);
+        return its->cancelled;
+    };
+    const auto choose = [its = slot, title, files, is_cancelled] {
+        std::optional<std::string> path = OpenFileDialog(title, {files}, is_cancelled);
         const std::lock_guard lock(its->mutex);
         its->choice.path = std::move(path);
         its->answered = true;
     };
     try {
         std::thread(choose).detach();
+        dash::LendGamepads([its = slot] {
+            const std::lock_guard lock(its->mutex);
+            its->cancelled = true;
+        });
     } catch (const std::system_error&) {
         const std::lock_guard lock(slot->mutex);
         slot->open = false;
@@ -45,6 +56,7 @@ std::optional<ChosenSource> SourceWindow::TakeAnswer() {
     const std::lock_guard lock(slot->mutex);
     if (!slot->answered) return {};
     slot->open = slot->answered = false;
+    dash::LendGamepads({});
     return slot->choice;
 }
 

@@ -1,5 +1,6 @@
 // The desktop's file window, in which the player looks for a copy of a game while the launcher goes on. It
-// waits on a thread that nobody waits for, as the launcher may be closed meanwhile.
+// waits on a thread that nobody waits for, as the launcher may be closed meanwhile. It has the focus and
+// knows no gamepad, so B closes it from here.
 #pragma once
 
 #include "work/desktop.h"

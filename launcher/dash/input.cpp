@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdlib>
 #include <deque>
+#include <utility>
 #include <vector>
 
 namespace cvf::hub::dash {
@@ -46,6 +47,7 @@ static std::deque<int> presses;           // each frame takes one, so that none 
 static bool stick_over[nav_action_count]; // the stick is beyond its threshold there
 static bool injected[nav_action_count];
 static std::vector<SDL_GameController*> pads;
+static std::function<void()> on_lent_b; // while the pads are lent
 static Uint64 settled_at;
 static int frames_to_settle;
 static bool gamepad_mode, mode_applied;
@@ -70,8 +72,8 @@ static bool IsHeld(const ActionInputs& input) {
     const Uint8* keyboard = SDL_GetKeyboardState(nullptr);
     for (SDL_Keycode key : input.keys)
         if (key && keyboard[SDL_GetScancodeFromKey(key)]) return true;
-    return std::any_of(pads.begin(), pads.end(),
-                       [&](SDL_GameController* pad) { return PadHolds(pad, input); });
+    return !on_lent_b && std::any_of(pads.begin(), pads.end(),
+                                     [&](SDL_GameController* pad) { return PadHolds(pad, input); });
 }
 
 static void NoteKey(SDL_Keycode key) {
@@ -81,6 +83,10 @@ static void NoteKey(SDL_Keycode key) {
 }
 
 static void NoteButton(int button) {
+    if (on_lent_b) {
+        if (button == SDL_CONTROLLER_BUTTON_B) on_lent_b();
+        return;
+    }
     for (int i = 0; i < nav_action_count; i++)
         if (inputs[i].button == button) presses.push_back(i);
 }
@@ -89,7 +95,7 @@ static void NoteStick(const SDL_ControllerAxisEvent& event) {
     for (int i = 0; i < direction_count; i++) {
         if (inputs[i].axis != event.axis) continue;
         const bool over = event.value * inputs[i].direction > stick_threshold;
-        if (over && !stick_over[i]) presses.push_back(i);
+        if (over && !stick_over[i] && !on_lent_b) presses.push_back(i);
         stick_over[i] = over;
     }
 }
@@ -114,6 +120,16 @@ void StartInput() {
 void StopInput() {
     for (SDL_GameController* pad : pads) SDL_GameControllerClose(pad);
     pads.clear();
+}
+
+void LendGamepads(std::function<void()> on_b) {
+    on_lent_b = std::move(on_b);
+    if (!on_lent_b) {
+        SDL_ResetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS);
+        return;
+    }
+    presses.clear();
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
 }
 
 static void LeaveGamepadMode() {

@@ -6,6 +6,8 @@
 
 #include <imgui.h>
 
+#include <functional>
+
 union SDL_Event;
 
 namespace cvf::hub::dash {
@@ -31,6 +33,10 @@ bool MouseClicked();                  // anywhere, also while a modal is open
 bool GamepadMode(); // the player uses a gamepad, not keyboard and mouse
 
 void InjectPress(NavAction action); // for the next frame, as if a key had been pressed
+
+// To another window that has the focus: gamepads are read all the same, and nothing comes of them but that B
+// calls `on_b`. Called with nothing, they are the launcher's again.
+void LendGamepads(std::function<void()> on_b);
 
 // The window loop's part.
 void StartInput();                             // opens the gamepads

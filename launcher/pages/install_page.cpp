@@ -87,8 +87,9 @@ static void DrawChoices(App& app, Rows& rows, int index) {
     rows.Note(sources.explanation(game), true);
     if (jobs.error && !jobs.message.empty()) rows.Failure(jobs.message);
     DrawFoundCopies(app, rows, index);
+    const std::string way_back = GamepadMode() ? " B on the controller closes it." : "";
     if (app.source_window.IsOpen())
-        rows.Note(sources.texts.choosing, true);
+        rows.Note(sources.texts.choosing + way_back, true);
     else if (rows.Link(sources.texts.choose, sources.texts.choose_help, ""))
         ChooseSource(app, index);
     if (!sources.searches(app) && rows.Link("Search again", sources.texts.search_help, ""))

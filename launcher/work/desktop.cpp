@@ -9,26 +9,29 @@
 
 namespace cvf {
 
-std::string RunCommandLine(const std::vector<std::string>& arguments, bool* ran) {
+std::string RunCommandLine(const std::vector<std::string>& arguments, bool* ran,
+                           const std::function<bool()>& cancelled) {
     std::string text;
-    const ProgramEnd end =
-        RunProgram({.arguments = arguments, .quiet = true}, [&](std::string_view piece) { text += piece; });
-    *ran = end.status == 0 || end.status == 1;
+    const ProgramEnd end = RunProgram(
+        {.arguments = arguments, .quiet = true}, [&](std::string_view piece) { text += piece; }, cancelled);
+    *ran = end.cancelled || end.status == 0 || end.status == 1;
     return end.status == 0 ? text.substr(0, text.find_first_of("\r\n")) : "";
 }
 
 // kdialog stands in where zenity is missing or fails, not where the player cancelled it.
 static std::optional<std::string> Ask(const std::vector<std::string>& zenity,
-                                      const std::vector<std::string>& kdialog) {
+                                      const std::vector<std::string>& kdialog,
+                                      const std::function<bool()>& cancelled = {}) {
     for (const auto& dialog : {zenity, kdialog}) {
         bool ran = false;
-        const std::string answer = RunCommandLine(dialog, &ran);
+        const std::string answer = RunCommandLine(dialog, &ran, cancelled);
         if (ran) return answer;
     }
     return {};
 }
 
-std::optional<std::string> OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters) {
+std::optional<std::string> OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters,
+                                          const std::function<bool()>& cancelled) {
     std::vector<std::string> zenity = {"zenity", "--file-selection", "--title=" + title};
     std::string all;
     for (const FileFilter& filter : filters) {
@@ -39,7 +42,8 @@ std::optional<std::string> OpenFileDialog(const std::string& title, const std::v
         all += (all.empty() ? "" : " ") + patterns;
     }
     zenity.push_back("--file-filter=All files | *");
-    return Ask(zenity, {"kdialog", "--title", title, "--getopenfilename", ".", all.empty() ? "*" : all});
+    return Ask(zenity, {"kdialog", "--title", title, "--getopenfilename", ".", all.empty() ? "*" : all},
+               cancelled);
 }
 
 std::optional<std::string> OpenFolderDialog(const std::string& title) {
