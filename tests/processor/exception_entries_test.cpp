@@ -19,6 +19,11 @@ TEST_F(ExceptionEntries, CriticalSections) {
     ctx.gpr[4] = 2;
     EXPECT_EQ(psx_syscall(&ctx, 0), 0);
     EXPECT_EQ(ctx.cop0[COP0_SR], 0x401u);
+
+    exception_state = 1; // the compiled code of a handler doesn't look for interrupts as long as they are off
+    quiet_limit = ~0ull;
+    EXPECT_EQ(psx_syscall(&ctx, 0), 0);
+    EXPECT_EQ(quiet_limit, 0u);
 }
 
 TEST_F(ExceptionEntries, OtherSyscallsEnterTheGuestsVector) {
