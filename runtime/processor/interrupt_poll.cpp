@@ -60,6 +60,7 @@ u32 selfcheck_phase;
 namespace {
 
 constexpr u32 SERVICE_SPACING = 16384; // polls between two looks at the periodic services
+constexpr u32 SP = 29;
 
 u32 switch_old_tcb, switch_new_tcb;
 
@@ -93,6 +94,7 @@ struct Delivery {
     u32 tcb;
     u32 i_stat, vblank;
     u32 epc;
+    bool own_handler; // the program's, not the kernel's
 };
 
 u32 resume_hint() { return dirty_resume ? dirty_resume : checkpoint_target_pc; }
@@ -145,14 +147,15 @@ u32 return_address(const CpuContext* ctx, u32 hint) {
     return psx_exception_sentinel;
 }
 
+constexpr u32 EXCEPTION_VECTOR = 0x80000080;
+
 // A kernel puts a pair LUI rt / ADDIU rt at the RAM vector, which is evaluated here as the CPU would. What a
 // program puts there itself may be anything, and runs.
 u32 handler_address(CpuContext* ctx) {
-    constexpr u32 vector = 0x80000080;
     if (ctx->cop0[COP0_SR] & SR_BEV) return 0xBFC00180;
-    const u32 high = ctx->read32(vector), low = ctx->read32(vector + 4);
+    const u32 high = ctx->read32(EXCEPTION_VECTOR), low = ctx->read32(EXCEPTION_VECTOR + 4);
     const u32 rt = high >> 16 & 31;
-    if (high >> 16 != (0x3C00 | rt) || low >> 16 != (0x2400 | rt << 5 | rt) || !rt) return vector;
+    if (high >> 16 != (0x3C00 | rt) || low >> 16 != (0x2400 | rt << 5 | rt) || !rt) return EXCEPTION_VECTOR;
     return ctx->gpr[rt] = (high << 16) + (u32)(i32)(i16)low;
 }
 
@@ -217,14 +220,37 @@ u32 undo_gte_step(CpuContext* ctx, u32 epc, u32 pc) {
     return pc == epc + 4 && (ctx->read32(epc) & 0xFE000000) == 0x4A000000 ? epc : pc;
 }
 
+// Tasks that a handler has put away like that. Where it keeps their records is not known, so the step is
+// undone when they come back.
+struct {
+    u32 pc, sp; // pc: of the command
+} tasks_at_gte[8];
+
+void undo_gte_step_of_task(CpuContext* ctx, const Delivery* d) {
+    static u32 newest;
+    for (auto& task : tasks_at_gte) {
+        if (!task.pc || ctx->resume_pc != task.pc + 4 || ctx->gpr[SP] != task.sp) continue;
+        ctx->resume_pc = task.pc;
+        task = {};
+        break;
+    }
+    if (undo_gte_step(ctx, d->epc, d->epc + 4) == d->epc)
+        tasks_at_gte[++newest % std::size(tasks_at_gte)] = {d->epc, d->gpr[SP]};
+}
+
 i32 restore_policy() {
     static const i32 chosen = env_decimal("PSX_SAME_THREAD_RESTORE", -1);
     if (chosen >= 0 && chosen <= 3) return chosen;
     return selfcheck_phase ? 3 : 1;
 }
 
-bool returned_to_interrupted_code(const CpuContext* ctx, u32 result, u32 epc, bool same_thread) {
-    const bool at_epc = result != EXCEPTION_SENTINEL && epc && same_place(ctx->resume_pc, epc);
+// On another stack it is another task, which may well wait at the same place.
+bool at_interrupted_place(const CpuContext* ctx, const Delivery* d) {
+    return d->epc && same_place(ctx->resume_pc, d->epc) && ctx->gpr[SP] == d->gpr[SP];
+}
+
+bool returned_to_interrupted_code(const CpuContext* ctx, const Delivery* d, u32 result, bool same_thread) {
+    const bool at_epc = result != EXCEPTION_SENTINEL && at_interrupted_place(ctx, d);
     switch (restore_policy()) {
     case 3: return (result == EXCEPTION_RFE || result == EXCEPTION_SYSCALL_RETURN) && same_thread;
     case 2: return at_epc && same_thread;
@@ -342,12 +368,13 @@ void enter_exception(CpuContext* ctx, Delivery* d, u32 hint) {
 }
 
 // Registers and pc with which the machine goes on after the handler. `target` is where the interrupted
-// control transfer went.
-void resume_after_handler(CpuContext* ctx, const Delivery* d, u32 target, bool same_thread) {
+// control transfer went. True when that is other code than the interrupted one.
+bool resume_after_handler(CpuContext* ctx, const Delivery* d, u32 target, bool same_thread) {
     const u32 result = exception_result;
     const bool returned = result == EXCEPTION_RFE || result == EXCEPTION_SYSCALL_RETURN;
     ctx->resume_pc = undo_gte_step(ctx, d->epc, ctx->resume_pc);
-    bool restore = returned_to_interrupted_code(ctx, result, d->epc, same_thread);
+    // A program's own handler may keep something in registers.
+    bool restore = !d->own_handler && returned_to_interrupted_code(ctx, d, result, same_thread);
     if (returned && d->epc == psx_exception_sentinel && same_thread) {
         const u32 known = target ? target : irq_chk_pc;
         if (!restored_this_frame_get())
@@ -360,6 +387,17 @@ void resume_after_handler(CpuContext* ctx, const Delivery* d, u32 target, bool s
     if (restore || result == EXCEPTION_SENTINEL) restore_registers(ctx, d);
     // A handler that ended without RFE has left the interrupts off.
     if (!returned && !(ctx->cop0[COP0_SR] & SR_IEC)) ctx->cop0[COP0_SR] = sr_pop(ctx->cop0[COP0_SR]);
+    return returned && !restore && d->epc != psx_exception_sentinel && !at_interrupted_place(ctx, d);
+}
+
+// A handler may have changed the pc in the thread's record, or have put another task there. Compiled code
+// doesn't ask where to go on after its poll, so it is dropped.
+void go_on_elsewhere(CpuContext* ctx, const Delivery* d) {
+    undo_gte_step_of_task(ctx, d);
+    const bool droppable = hle_scheduler_enabled() && scheduler_state == SCHEDULER_RUN &&
+                           !mod_function_hook_running && !shadow_state;
+    if (droppable && usable_return_address(ctx->resume_pc) && pc_is_dispatchable(ctx->resume_pc))
+        scheduler_go_on_at(ctx->resume_pc);
 }
 
 void deliver(CpuContext* ctx, u32 hint) {
@@ -374,10 +412,12 @@ void deliver(CpuContext* ctx, u32 hint) {
     const u32 outer_epc = exception_epc, target = checkpoint_target_pc;
     Delivery d;
     enter_exception(ctx, &d, hint);
-    run_handler(ctx, handler_address(ctx));
+    const u32 handler = handler_address(ctx);
+    d.own_handler = handler == EXCEPTION_VECTOR;
+    run_handler(ctx, handler);
     checkpoint_target_pc = target;
-    const bool same_thread = d.tcb && d.tcb == current_tcb(ctx);
-    resume_after_handler(ctx, &d, target, same_thread);
+    const u32 tcb = current_tcb(ctx);
+    const bool elsewhere = resume_after_handler(ctx, &d, target, d.tcb && d.tcb == tcb);
 
     rfe_seen = 0;
     exception_result = EXCEPTION_RUNNING;
@@ -386,8 +426,12 @@ void deliver(CpuContext* ctx, u32 hint) {
     exception_epc = outer_epc;
     exception_nest = std::max(exception_nest - 1, 0);
     irq_recheck_deadline = next_delivery(d.i_stat);
-    if (!outer_state) vblank_check();
-    if (!outer_state && !same_thread) switch_thread(ctx, &d);
+    if (outer_state) return;
+    vblank_check();
+    if (d.tcb != tcb)
+        switch_thread(ctx, &d);
+    else if (elsewhere)
+        go_on_elsewhere(ctx, &d);
 }
 
 // Outside handlers: what the poll does besides interrupts.

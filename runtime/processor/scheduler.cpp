@@ -20,7 +20,7 @@
 #include "processor/recompiled/overlay_diff.h"
 
 jmp_buf scheduler_jmp;
-u32 scheduler_state;
+u32 scheduler_state = SCHEDULER_ENDED;
 u32 scheduler_resume_pc;
 u32 scheduler_return_tcb;
 
@@ -49,6 +49,7 @@ void drop_abandoned_code() {
     mod_function_hook_running = 0;
     resume_latch = 0;
     in_event_processing = 0;
+    dirty_resume = dirty_resume_site = 0;
     if (external_cycle_accumulator) {
         *external_cycle_accumulator = 0;
         external_cycle_accumulator = nullptr;

@@ -11,6 +11,7 @@
 #include "processor/scheduler.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -89,10 +90,13 @@ u32 thread_fiber_change(CpuContext* ctx, u32 from, u32 to) {
     target->return_tcb = from;
 
     const HostNesting outer = host_nesting;
+    const u32 resume = std::exchange(dirty_resume, 0), site = std::exchange(dirty_resume_site, 0);
     host_nesting = {};
     set_current_tcb(ctx, to);
     psx_fiber_switch(target->fiber);
     host_nesting = outer;
+    dirty_resume = resume;
+    dirty_resume_site = site;
     if (exception_switch_back && current_fiber == exception_fiber) {
         const u32 reason = exception_switch_back;
         exception_switch_back = 0;

@@ -118,7 +118,7 @@ TEST_F(InterruptPoll, CountsPollsThroughLongRunsAndLoadedStates) {
     EXPECT_EQ(irq_poll_counters.vblanks, 0u);
 }
 
-TEST_F(InterruptPoll, HandlerOfAProgramsOwnRunsWhereItStands) {
+TEST_F(InterruptPoll, HandlerOfAProgramsOwnRunsWhereItStandsAndMayKeepSomethingInRegisters) {
     psx_write32(0x80000080, 0x0800ABCD); // j
     psx_write32(0x80000084, 0);
     ctx.gpr[26] = 26;
@@ -127,11 +127,13 @@ TEST_F(InterruptPoll, HandlerOfAProgramsOwnRunsWhereItStands) {
     guest = [&](CpuContext* c, u32 pc) {
         ran_at = pc;
         EXPECT_EQ(c->gpr[26], 26u);
+        c->gpr[27] = 1;
         i_stat = 0;
         return_from_exception(c, c->cop0[COP0_EPC]);
     };
     psx_checkpoint_at(&ctx, 0x80012340);
     EXPECT_EQ(ran_at, 0x80000080u);
+    EXPECT_EQ(ctx.gpr[27], 1u);
 }
 
 TEST_F(InterruptPoll, BootVectorAndMissingReturnAddress) {

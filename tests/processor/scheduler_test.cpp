@@ -69,6 +69,46 @@ TEST_F(Scheduler, StopsAtThreadsThatCantGoOn) {
     }
 }
 
+// A handler that has put another pc, or another task's registers, into the thread's record.
+TEST_F(Scheduler, GoesOnWhereAHandlerReturnsTo) {
+    constexpr u32 START = 0x80010000, INTERRUPTED = 0x80010010, NEXT = 0x80010020;
+    const struct { u32 pc, sp; } cases[] = {{0x80030000, 0x80100000}, {INTERRUPTED, 0x80180000}};
+    for (const auto& other : cases) {
+        make_threads(1);
+        psx_write32(tcb(0) + TCB_RESUME_PC, START);
+        psx_write32(tcb(0) + TCB_GPR + 4 * 29, 0x80100000);
+        psx_write32(tcb(0) + TCB_SR, sr_push(SR_IEC | SR_IM2));
+        std::vector<u32> pcs, interrupted;
+        const auto interrupt = [&](CpuContext* c, u32 pc) {
+            irq_recheck_deadline = 0;
+            raise(IRQ_VBLANK);
+            psx_checkpoint_at(c, pc);
+        };
+        guest = [&](CpuContext* c, u32 pc) {
+            pcs.push_back(pc);
+            if (pc == START) {
+                dirty_resume = INTERRUPTED; // interpreted code polls like this
+                interrupt(c, INTERRUPTED);
+                FAIL() << "the interrupted code must not go on";
+            }
+            if (pc != HANDLER) {
+                EXPECT_EQ(c->gpr[29], other.sp);
+                EXPECT_EQ(c->gpr[16], 5u);
+                return interrupt(c, NEXT);
+            }
+            interrupted.push_back(c->cop0[COP0_EPC]);
+            i_stat = 0;
+            if (interrupted.size() > 1) return_from_exception(c, c->cop0[COP0_EPC]);
+            c->gpr[16] = 5;
+            c->gpr[29] = other.sp;
+            return_from_exception(c, other.pc);
+        };
+        psx_scheduler_run(&ctx);
+        EXPECT_EQ(pcs, (std::vector<u32>{START, HANDLER, other.pc, HANDLER}));
+        EXPECT_EQ(interrupted, (std::vector<u32>{INTERRUPTED, NEXT}));
+    }
+}
+
 // Three threads hand over to each other; each goes on at its own place with its own registers.
 struct BothSchedulers : HostGuest, testing::WithParamInterface<const char*> {};
 
@@ -121,13 +161,16 @@ TEST_P(BothSchedulers, HandlerSwitchesThreads) {
             order += "a";
             c->gpr[16] = 0xAAAA;
             raise(IRQ_VBLANK);
-            psx_checkpoint_at(c, 0x80010010);
-            psx_checkpoint_at(c, 0x80010010); // where a postponed switch is made
+            dirty_resume = 0x80010010; // this thread is interpreted, the other one compiled
+            psx_checkpoint(c);
+            psx_checkpoint(c); // where a postponed switch is made
+            dirty_resume = 0;
             pc = 0x80010010;
         }
         if (pc == 0x80020000) {
             order += "b";
             EXPECT_EQ(c->gpr[16], 0u);
+            EXPECT_EQ(dirty_resume, 0u);
             c->gpr[4] = 3;
             c->gpr[5] = tcb(0);
             c->gpr[31] = 0x80020008;
