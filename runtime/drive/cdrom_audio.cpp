@@ -113,6 +113,7 @@ int cdrom_decode_xa(const u8* sector, const CdromSectorHeader& header) {
 
 void cdrom_start_play(u32 track, i32 lba) {
     cdrom_audio_ring_clear();
+    cdrom.setloc_pending = 0;
     cdrom.playing = 1;
     cdrom.play_track = (i32)track;
     cdrom.play_lba = lba;

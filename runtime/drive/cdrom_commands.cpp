@@ -76,25 +76,36 @@ static void set_loc() {
     acknowledge();
 }
 
+// Where a track can be met first. The table of contents gives its start in whole seconds: a game that goes by
+// it arrives up to 74 sectors early, which on a pressed disc is still the track's own pause.
+static i32 earliest_start(u32 track) {
+    const u32 told = disc_track_start(cdrom_settings.disc, track) / SECTORS_PER_SECOND * SECTORS_PER_SECOND;
+    return (i32)std::min(disc_track_pregap_start(cdrom_settings.disc, track), told);
+}
+
 // Tracks are looked up by their numbers, from 1 on.
 static u32 track_at(i32 lba) {
     u32 track = 0;
     for (u32 number = 1; number <= disc_track_count(cdrom_settings.disc); number++)
-        if ((i32)disc_track_pregap_start(cdrom_settings.disc, number) <= lba) track = number;
+        if (earliest_start(number) <= lba) track = number;
     return track;
 }
 
 static void play() {
     if (!cdrom_disc_present()) return refuse(STATUS_ERROR);
     const u32 wanted = cdrom.parameter_count ? from_bcd(cdrom.parameters[0]) : 0;
-    const i32 lba =
-        wanted ? (i32)disc_track_start(cdrom_settings.disc, wanted) : std::max(cdrom_setloc_target(), 0);
-    const u32 track = wanted ? wanted : track_at(lba);
+    const bool goes_on = !wanted && cdrom.play_track && !cdrom.setloc_pending;
+    const i32 lba = wanted    ? (i32)disc_track_start(cdrom_settings.disc, wanted)
+                    : goes_on ? cdrom.play_lba
+                              : std::max(cdrom_setloc_target(), 0);
+    const u32 track = wanted ? wanted : goes_on ? (u32)cdrom.play_track : track_at(lba);
     const bool audio = disc_track_is_audio(cdrom_settings.disc, track);
     if (wanted && !audio) return refuse(STATUS_ERROR, ERROR_PARAMETER);
     cdrom_stop_read();
     cdrom_stop_play();
-    if (audio) cdrom_start_play(track, lba);
+    // Never with the end of the track before, which may be data.
+    if (audio)
+        cdrom_start_play(track, std::max(lba, (i32)disc_track_pregap_start(cdrom_settings.disc, track)));
     cdrom.drive_status = (cdrom.drive_status & 0x1D) | STATUS_PLAYING | STATUS_MOTOR;
     acknowledge();
 }
@@ -144,8 +155,9 @@ static i32 pause_delay() {
     return cdrom.mode & MODE_DOUBLE_SPEED ? delay : delay * 2;
 }
 static void pause_reading() {
-    const i32 delay = pause_delay();
+    const i32 delay = pause_delay(), track = cdrom.play_track;
     stop_everything();
+    cdrom.play_track = track; // the music can go on
     cdrom.drive_status &= 0x5F;
     acknowledge();
     cdrom_count_command(CDROM_PAUSES, delay);
@@ -212,7 +224,7 @@ static void get_loc_l() {
 static void get_loc_p() {
     u32 track = 1;
     i32 start = 0, lba = cdrom.last_lba >= 0 ? cdrom.last_lba : cdrom_setloc_target();
-    if (cdrom.playing) {
+    if (cdrom.play_track) {
         track = (u32)cdrom.play_track;
         start = (i32)disc_track_start(cdrom_settings.disc, track);
         lba = cdrom.play_lba;

@@ -144,8 +144,8 @@ struct CdromState {
     u64 int1_release_cycle; // 0 = none
 
     i32 playing;
-    i32 play_track;
-    i32 play_lba;
+    i32 play_track; // also while the music is paused; 0 = none
+    i32 play_lba;   // next sector
     i32 play_countdown;
     i32 play_end_int4;
     i32 xa_end_int4;

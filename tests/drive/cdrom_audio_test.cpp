@@ -137,6 +137,85 @@ TEST_F(CdromAudio, AudioTracksPlayWithReportsToTheirEnd) {
     expect_heard(frames);
 }
 
+// Two songs behind a data track, one file each and no gaps between them. Every sample is its track's number.
+struct Songs : CdromAudio {
+    enum { FIRST = 100, SECOND = 260 }; // LBAs
+
+    void SetUp() override {
+        CdromAudio::SetUp();
+        std::string data;
+        for (u32 lba = 0; lba < FIRST; lba++) data += noise_sector(lba);
+        folder.write("1.bin", data);
+        std::string sheet = "FILE 1.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\n";
+        for (const std::string track : {"2", "3"}) {
+            std::string sound;
+            while (sound.size() < 160 * SECTOR_BYTES) sound += {(char)(track[0] - '0'), 0};
+            folder.write(track + ".bin", sound);
+            sheet += "FILE " + track + ".bin BINARY\nTRACK 0" + track + " AUDIO\nINDEX 01 00:00:00\n";
+        }
+        cdrom_init(folder.write("disc.cue", sheet).c_str());
+    }
+    static Bytes ask(u8 number, const Bytes& parameters = {}) {
+        command(number, parameters);
+        wait();
+        const Bytes answer = response();
+        acknowledge();
+        return answer;
+    }
+    static Bytes place() { return ask(0x11); }
+    static void settle_twice(u8 number) {
+        settle(number);
+        wait();
+        acknowledge();
+    }
+    static i16 first_sample() { return cd_audio_ring.frames[cd_audio_ring.read_index].left; }
+};
+
+TEST_F(Songs, PausedMusicGoesOnWhereItStopped) {
+    for (const bool by_number : {true, false}) {
+        seek_to(by_number ? 0 : FIRST + 20);
+        settle(0x03, by_number ? Bytes{2} : Bytes{});
+        EXPECT_EQ(wait(50 * 451584), 0);
+        settle_twice(0x09);
+        const Bytes stopped = place();
+        EXPECT_EQ(stopped[0], 2) << "the track";
+        EXPECT_GE(stopped[4], by_number ? 0x45 : 0x65) << "the frame in it";
+
+        Bytes block(cdrom_state_size());
+        cdrom_save_state(block.data());
+        cdrom_init(nullptr);
+        ASSERT_TRUE(cdrom_load_state(block.data(), (u32)block.size()));
+        settle(0x03);
+        EXPECT_TRUE(cdrom_playing_audio());
+        EXPECT_EQ(place(), stopped);
+    }
+}
+
+TEST_F(Songs, AnotherPlaceOrAnotherUseOfTheDriveEndsThePause) {
+    for (const u8 between : {0x02, 0x06, 0x08, 0x0A, 0x16}) {
+        seek_to(SECOND);
+        settle(0x03, {2});
+        EXPECT_EQ(wait(10 * 451584), 0);
+        settle_twice(0x09);
+        between == 0x02 ? seek_to(SECOND) : settle_twice(between);
+        settle(0x03);
+        EXPECT_EQ(place(), (Bytes{3, 1, 0, 0, 0, 0, 5, 0x35})) << (int)between;
+    }
+}
+
+// The table of contents gives minutes and seconds: up to 74 sectors before the music.
+TEST_F(Songs, TracksAreFoundByTheTableOfContents) {
+    settle(0x0E, {0x02}); // stops at a track's end
+    for (const u8 track : {2, 3}) {
+        const Bytes start = ask(0x14, {track});
+        settle(0x02, {start[1], start[2], 0});
+        settle(0x03);
+        EXPECT_EQ(wait(100 * 451584), 0) << "it plays on";
+        EXPECT_EQ(place()[0], track);
+        EXPECT_EQ(first_sample(), track);
+    }
+}
+
 // What a player hears of a steady sound from the disc: the host asks for it once a video frame.
 struct SteadySound : CdromAudio {
     static inline std::vector<SpuFrame> heard;
