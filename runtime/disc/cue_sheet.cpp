@@ -124,11 +124,22 @@ static void read_line(CueParser* parser, const std::string& line) {
     }
 }
 
+int cue_file_is_only_audio(const std::vector<CueTrack>& tracks, u64 file_index) {
+    int audio = 0;
+    for (const CueTrack& track : tracks) {
+        if (track.file_index != file_index) continue;
+        if (!track.audio) return 0;
+        audio = 1;
+    }
+    return audio;
+}
+
 // A track that starts past its file's end would be silence, or another track's sectors.
 static int tracks_lie_in_files(const CueSheet& sheet) {
     for (size_t i = 0; i < sheet.files.size(); i++) {
         DiscTrackFile file;
-        if (!sheet.files[i].binary || !disc_track_file_open(&file, sheet.files[i].path)) continue;
+        const int only_audio = cue_file_is_only_audio(sheet.tracks, i);
+        if (!sheet.files[i].binary || !disc_track_file_open(&file, sheet.files[i].path, only_audio)) continue;
         close(file.file);
         for (const CueTrack& track : sheet.tracks)
             if (track.file_index == i && std::max(track.index1, track.index0) >= file.sector_count) return 0;

@@ -41,3 +41,4 @@ CueSheet cue_parse(const std::filesystem::path& path);
 int cue_sheet_is_complete(const CueSheet& sheet);
 int cue_sheet_has_non_binary_file(const CueSheet& sheet);
 u64 cue_sheet_first_data_file(const CueSheet& sheet);
+int cue_file_is_only_audio(const std::vector<CueTrack>& tracks, u64 file_index); // 0 when no track is in it

@@ -36,13 +36,13 @@ static int holds_only_user_data(int file) {
            read_at(file, 16 * USER_DATA_BYTES + 1, volume_mark, 5) && !memcmp(volume_mark, "CD001", 5);
 }
 
-int disc_track_file_open(DiscTrackFile* track_file, const fs::path& path) {
+int disc_track_file_open(DiscTrackFile* track_file, const fs::path& path, int only_audio) {
     std::error_code error;
     if (fs::is_directory(path, error)) return 0;
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (file < 0) return 0;
     const off_t length = lseek(file, 0, SEEK_END);
-    const u8 raw = length % SECTOR_BYTES == 0 && !holds_only_user_data(file);
+    const u8 raw = only_audio || (length % SECTOR_BYTES == 0 && !holds_only_user_data(file));
     const u64 sectors = (u64)length / (raw ? SECTOR_BYTES : USER_DATA_BYTES);
     if (length < 1 || sectors > UINT32_MAX) {
         close(file);
@@ -97,9 +97,9 @@ static int open_files(DiscImage* image, const fs::path& path) {
         for (const CueFile& file : sheet.files) paths.push_back(file.path);
         cue_tracks = std::move(sheet.tracks);
     }
-    for (const fs::path& file_path : paths) {
+    for (size_t i = 0; i < paths.size(); i++) {
         DiscTrackFile file;
-        if (!disc_track_file_open(&file, file_path)) return 0;
+        if (!disc_track_file_open(&file, paths[i], cue_file_is_only_audio(cue_tracks, i))) return 0;
         image->files.push_back(file);
     }
     u64 total = 0;

@@ -49,8 +49,9 @@ struct DiscImage {
     ~DiscImage();
 };
 
-// Opens a data file and measures it; 0 when it is no file or empty. The caller closes `file`.
-int disc_track_file_open(DiscTrackFile* track_file, const std::filesystem::path& path);
+// Opens a data file and measures it; 0 when it is no file or empty. The caller closes `file`. Music has whole
+// sectors whatever the file's length; an incomplete one at the end is left out.
+int disc_track_file_open(DiscTrackFile* track_file, const std::filesystem::path& path, int only_audio = 0);
 
 // Each answers 1 on success and 0 on failure, and never throws or prints.
 int disc_image_open(DiscImage* image, const std::filesystem::path& path);

@@ -60,6 +60,8 @@ TEST_F(DiscImages, CueSheetLayouts) {
     write_sectors("a", 4);
     write_sectors("b", 5);
     write_sectors("c", 3, false);
+    write_sectors("d", 5);
+    std::filesystem::resize_file(folder.path / "d", 5 * SECTOR_BYTES - 100);
     const struct {
         const char *name, *sheet, *tracks, *layout;
     } cases[] = {
@@ -78,6 +80,10 @@ TEST_F(DiscImages, CueSheetLayouts) {
         {"2048-byte data beside whole audio sectors",
          "FILE c BINARY\nTRACK 01 MODE1/2048\nINDEX 01 00:00:00\nFILE a BINARY\nTRACK 02 AUDIO\nINDEX 01 00:00:00\n",
          "1d 0/0 2a 3/3 ", "c0 c1 c2 a0 a1 a2 a3 "},
+        {"music that was cut in the middle of a sector",
+         "FILE a BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\nFILE d BINARY\nTRACK 02 AUDIO\nINDEX 01 00:00:00\n"
+         "FILE b BINARY\nTRACK 03 AUDIO\nINDEX 01 00:00:00\n",
+         "1d 0/0 2a 4/4 3a 8/8 ", "a0 a1 a2 a3 d0 d1 d2 d3 b0 b1 b2 b3 b4 "},
         {"sectors before the first track, a title with FILE in it, a second INDEX 01",
          "\xEF\xBB\xBF"
          "FILE a BINARY\nTRACK 01 MODE2/2352\nTITLE \"Profile\"\nINDEX 01 00:00:01\nINDEX 01 00:00:02\n",
