@@ -4,7 +4,9 @@
 #include "drive/cdrom_trace.h"
 
 #include "base/environment.h"
+#include "base/host_clock.h"
 #include "base/host_services.h"
+#include "base/osd.h"
 #include "board/clock.h"
 #include "board/event_ring.h"
 #include "board/video_standard.h"
@@ -89,7 +91,13 @@ void cdrom_start_read(u8 command) {
 static int host_read_failed(i32 lba) { return (u32)lba < disc_sector_count(cdrom_settings.disc); }
 
 void cdrom_log_read_error(i32 lba) {
+    enum { SHOWN_MS = 4000, PERIOD_MS = 10000 };
     static bool logged;
+    static u32 shown_at;
+    if (!logged || host_ticks() - shown_at >= PERIOD_MS) {
+        osd_show_toast("The disc image can't be read any more", SHOWN_MS);
+        shown_at = host_ticks();
+    }
     if (!logged) fprintf(stderr, "vantrel: cannot read sector %d of the disc image\n", lba);
     logged = true;
 }

@@ -1,5 +1,6 @@
 // The drive as a guest program meets it through the bus: answers, their times, sectors, the
 // lid, damaged states.
+#include "base/osd.h"
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 #include "support/drive_guest.h"
@@ -413,8 +414,10 @@ TEST_F(Cdrom, AHostReadErrorReachesTheGuest) {
     settle(0x06);
     EXPECT_EQ(wait(), 1) << "the last sector there is";
     acknowledge();
+    EXPECT_FALSE(osd_is_active());
     EXPECT_EQ(wait(), 5);
     EXPECT_EQ(response(), (Bytes{0x03, 0x04}));
+    EXPECT_TRUE(osd_is_active()) << "the player is told";
     acknowledge();
     EXPECT_EQ(wait(), 0) << "the read has ended";
 
