@@ -101,6 +101,37 @@ TEST_F(DiscGate, FirstWordsAreThePlayers) {
     message_window = nullptr;
 }
 
+TEST_F(DiscGate, MusicThatCantBePlayedIsMissedAloud) {
+    static std::string said;
+    static int messages;
+    headless_mode = 0;
+    message_window = [](const char*, const char* text, int) { said = text, messages++; };
+    startup.game.id = "SLUS-12345";
+    folder.write("game.iso", small_disc_data("SLUS_123.45", 24, 4 * 2048));
+    const std::string data = " BINARY\nTRACK 01 MODE1/2048\nINDEX 01 00:00:00\n",
+                      music = "FILE song.wav WAVE\nTRACK 02 AUDIO\nINDEX 01 00:00:00\n";
+    const struct {
+        std::string sheet;
+        int messages;
+    } cases[] = {
+        {"FILE game.iso" + data + music, 1},
+        {"FILE game.iso" + data, 0},
+        {"FILE \"other name.iso\"" + data, 0}, // there is no music to miss
+    };
+    for (const auto& [sheet, expected] : cases)
+        for (const bool from_settings : {false, true}) {
+            const std::string path = folder.write("game.cue", sheet);
+            startup.options.disc_path = from_settings ? "" : path;
+            startup.settings = {};
+            if (from_settings) startup.settings.disc_path.take("game.cue");
+            messages = 0;
+            EXPECT_EQ(chosen().substr(0, 5), "game.");
+            EXPECT_EQ(messages, expected) << sheet;
+        }
+    EXPECT_NE(said.find("CD audio tracks"), std::string::npos) << said;
+    message_window = nullptr;
+}
+
 TEST(DiscIdentityOfGame, SerialsAndFingerprintsByName) {
     GameConfig game;
     game.id = "GAME";

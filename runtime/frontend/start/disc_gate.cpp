@@ -5,6 +5,7 @@
 #include "base/letter_case.h"
 #include "config/game_config.h"
 #include "disc/boot_executable.h"
+#include "disc/cue_sheet.h"
 #include "disc/disc_identity.h"
 #include "disc/disc_selection.h"
 #include "frontend/start/startup.h"
@@ -50,9 +51,9 @@ i32 disc_number(const Startup& startup) {
     return index < 0 ? startup.disc_index : index + 1;
 }
 
-// What the player named, as the file to mount.
-static fs::path resolve_disc_setting(const fs::path& disc, const fs::path& base) {
-    return disc.empty() ? fs::path() : disc_resolve_image_path(resolve_against_dir(base, disc)).mount_path;
+// What the player named, with the file to mount.
+static DiscImageSelection resolve_disc_setting(const fs::path& disc, const fs::path& base) {
+    return disc.empty() ? DiscImageSelection{} : disc_resolve_image_path(resolve_against_dir(base, disc));
 }
 
 // What the player may have chosen instead of a disc image.
@@ -101,39 +102,56 @@ static bool check_disc_image(Startup& startup, const fs::path& path) {
     return true;
 }
 
+static bool loses_music(const DiscImageSelection& disc) {
+    if (!disc.cue_fallback) return false;
+    const std::vector<CueTrack> tracks = cue_parse(disc.requested_path).tracks;
+    return std::any_of(tracks.begin(), tracks.end(), [](const CueTrack& track) { return track.audio; });
+}
+
+// The file to mount, if the run can have this disc.
+static fs::path take_disc(Startup& startup, const DiscImageSelection& disc) {
+    const bool tell = loses_music(disc);
+    if (!disc.notice.empty() && !tell) printf("vantrel: %s\n", disc.notice.c_str());
+    if (!check_disc_image(startup, disc.mount_path)) return {};
+    if (tell) show_message("Disc Image Warning", disc.notice.c_str());
+    return disc.mount_path;
+}
+
 // The disc that game description and settings name, and its number.
-static fs::path configured_disc(Startup& startup) {
+static DiscImageSelection configured_disc(Startup& startup) {
     const std::vector<fs::path>& discs = startup.game.discs;
     const Setting<i32>& selected = startup.settings.disc_selected;
     const bool from_command_line = !startup.options.disc_path.empty();
-    fs::path disc = discs.empty() ? fs::path() : discs[0];
+    DiscImageSelection disc{};
+    if (!discs.empty()) disc.mount_path = discs[0];
     if (startup.settings.disc_path.set && !from_command_line)
         disc = resolve_disc_setting(startup.settings.disc_path.value, startup.folder());
     if (!discs.empty() && selected.set) startup.disc_index = std::clamp(selected.value, 1, (i32)discs.size());
     if (from_command_line || discs.size() < 2) return disc;
     if (!selected.set) {
-        startup.disc_index = std::max(find_disc_index(discs, disc), 0) + 1;
+        startup.disc_index = std::max(find_disc_index(discs, disc.mount_path), 0) + 1;
         return disc;
     }
     const fs::path& listed = discs[(size_t)startup.disc_index - 1];
-    const bool is_copy =
-        !disc.empty() && disc_key(disc) == disc_key(listed); // the player's own copy of that disc
-    return disc_resolve_image_path(is_copy ? disc : listed).mount_path;
+    const bool is_copy = !disc.mount_path.empty() &&
+                         disc_key(disc.mount_path) == disc_key(listed); // the player's own copy of that disc
+    return is_copy ? disc : disc_resolve_image_path(listed);
 }
 
 static fs::path find_disc(Startup& startup) {
-    fs::path disc = configured_disc(startup);
-    if (!startup.options.disc_path.empty()) {
-        disc = disc_resolve_image_path(startup.options.disc_path).mount_path;
-        return check_disc_image(startup, disc) ? disc : fs::path();
+    DiscImageSelection disc = configured_disc(startup);
+    if (!startup.options.disc_path.empty())
+        return take_disc(startup, disc_resolve_image_path(startup.options.disc_path));
+    if (!disc.mount_path.empty() && !disc.full_cue && !disc.cue_fallback) {
+        const fs::path found = resolve_data_file(disc.mount_path, startup.program);
+        disc = disc_resolve_image_path(found.empty() ? disc.mount_path : found);
     }
-    if (!disc.empty()) {
-        const fs::path found = resolve_data_file(disc, startup.program);
-        disc = disc_resolve_image_path(found.empty() ? disc : found).mount_path;
-        if (path_exists(disc) && check_disc_image(startup, disc)) return disc;
+    if (path_exists(disc.mount_path)) {
+        const fs::path taken = take_disc(startup, disc);
+        if (!taken.empty()) return taken;
     }
     disc = resolve_disc_setting(read_path_file(startup.program, "disc.cfg"), startup.folder());
-    return path_exists(disc) && check_disc_image(startup, disc) ? disc : fs::path();
+    return path_exists(disc.mount_path) ? take_disc(startup, disc) : fs::path();
 }
 
 int choose_disc(Startup& startup) {
