@@ -2,8 +2,9 @@
 // the installed disc.
 #pragma once
 
+#include "base/file_lock.h"
+
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <string>
@@ -17,17 +18,17 @@ class InstallLock {
   public:
     explicit InstallLock(const std::string& game_files)
         : file(open((game_files + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644)),
-          held(file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0) {}
+          held_by_another(locked_by_another(file)) {}
     ~InstallLock() {
         if (file >= 0) close(file);
     }
     InstallLock(const InstallLock&) = delete;
 
-    bool HeldByAnother() const { return file >= 0 && !held; }
+    bool HeldByAnother() const { return held_by_another; }
 
   private:
     const int file; // -1 where there can't be one
-    const bool held;
+    const bool held_by_another;
 };
 
 } // namespace cvf::hub

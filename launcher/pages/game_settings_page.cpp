@@ -27,6 +27,13 @@ static void ChangeSaves(GameState& state, const char* status, const char* outcom
     if (state.backup_task.Start(status, std::move(body))) state.backup_outcome = outcome;
 }
 
+// On a disk that knows no locks, only the launcher can tell that its game runs.
+static void ReplaceSaves(const App& app, GameState& state, const char* status, const char* outcome,
+                         Task::Body body) {
+    if (app.GameRunning()) return dash::ShowMessage(game_runs_text, true);
+    ChangeSaves(state, status, outcome, std::move(body));
+}
+
 static void DrawSaves(App& app, int index, Rows& rows) {
     const GameInfo& game = Catalog()[(size_t)index];
     GameState& state = *app.games[(size_t)index];
@@ -39,9 +46,9 @@ static void DrawSaves(App& app, int index, Rows& rows) {
         const bool chosen = rows.Link(
             "Backup from " + backup.label,
             "Puts this backup in place of your saves. Your current saves are backed up first.", "Restore");
-        const auto restore = [&state, &game, path = backup.path] {
-            ChangeSaves(state, "Restoring", "Your saves are those of the backup now.",
-                        [&game, path](Task& its) { return RestoreSaveBackup(its, game, path); });
+        const auto restore = [&app, &state, &game, path = backup.path] {
+            ReplaceSaves(app, state, "Restoring", "Your saves are those of the backup now.",
+                         [&game, path](Task& its) { return RestoreSaveBackup(its, game, path); });
         };
         if (chosen && free)
             dash::Confirm("Restore this backup?",
@@ -54,10 +61,10 @@ static void DrawSaves(App& app, int index, Rows& rows) {
     if (rows.Link("Open the backups folder", "Your save backups.", "")) ShowFolder(SaveBackupsDir(game));
     if (rows.Link("Delete saves", "Removes your saves. A backup is made first.", "") && free)
         dash::Confirm("Delete your saves?", "A backup is made first, so you can restore them later.",
-                      "Delete", [&state, &game] {
-                          ChangeSaves(state, "Deleting saves",
-                                      "Your saves are deleted. A backup of them is kept.",
-                                      [&game](Task& its) { return DeleteSaves(its, game); });
+                      "Delete", [&app, &state, &game] {
+                          ReplaceSaves(app, state, "Deleting saves",
+                                       "Your saves are deleted. A backup of them is kept.",
+                                       [&game](Task& its) { return DeleteSaves(its, game); });
                       });
 }
 

@@ -2,6 +2,8 @@
 
 #include "work/game_folders.h"
 
+#include "base/file_lock.h"
+
 #include <cerrno>
 #include <chrono>
 #include <ctime>
@@ -50,7 +52,7 @@ GameProcess::~GameProcess() {
 // Other launchers look at it now and then, each for an instant.
 bool GameProcess::TakeLock() {
     for (int tries = 0; tries < 10; tries++) {
-        if (lock < 0 || flock(lock, LOCK_EX | LOCK_NB) == 0) return true;
+        if (!locked_by_another(lock)) return true;
         usleep(2000);
     }
     return false;
@@ -60,7 +62,7 @@ bool GameProcess::TakeLock() {
 void GameProcess::LookForOthers() {
     next_look = Milliseconds() + look_interval_ms;
     running_game = -1;
-    if (lock < 0 || flock(lock, LOCK_SH | LOCK_NB) == 0) {
+    if (!locked_by_another(lock, LOCK_SH)) {
         if (lock >= 0) flock(lock, LOCK_UN);
         return;
     }

@@ -4,6 +4,8 @@
 #include "work/files.h"
 #include "work/game_folders.h"
 
+#include "base/file_lock.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
@@ -11,15 +13,11 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <map>
-#include <sys/file.h>
 #include <unistd.h>
 
 namespace cvf::hub {
 
 namespace fs = std::filesystem;
-
-static const char* const running_text =
-    "The game is running, so nothing was changed. Close it and try again.";
 
 static PathFilter SavesOf(const GameInfo& game) {
     const fs::path settings = fs::path(GameSettingsPath(game)).filename();
@@ -37,7 +35,7 @@ static void SyncFolder(const fs::path& folder) {
 static bool InUse(const fs::path& save) {
     const int file = open(save.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return false;
-    const bool locked = flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    const bool locked = locked_by_another(file);
     close(file);
     return locked;
 }
@@ -50,9 +48,9 @@ class NoGameRuns {
         : lock(open(PlayingLock().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
         for (int tries = 0; tries < 10 && !held; tries++) { // launchers look at it, each for an instant
             if (tries > 0) usleep(2000);
-            held = lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
+            held = !locked_by_another(lock);
         }
-        if (held && ftruncate(lock, 0) != 0) held = false;
+        if (held && lock >= 0 && ftruncate(lock, 0) != 0) held = false;
         const fs::path folder = UserDataDir(game);
         for (const fs::path& path : FilesBelow(folder, SavesOf(game)).value_or(std::vector<fs::path>()))
             if (InUse(folder / path)) held = false;
@@ -193,7 +191,7 @@ static bool Restore(const GameInfo& game, const std::string& backup) {
 
 std::string RestoreSaveBackup(Task& task, const GameInfo& game, const std::string& backup) {
     const NoGameRuns no_game_runs(game);
-    if (!no_game_runs) return running_text;
+    if (!no_game_runs) return game_runs_text;
     const std::string failure = HasSaves(game) ? MakeSaveBackup(task, game) : "";
     if (!failure.empty())
         return "Your current saves could not be backed up first, so nothing was changed. " + failure;
@@ -204,7 +202,7 @@ std::string RestoreSaveBackup(Task& task, const GameInfo& game, const std::strin
 std::string DeleteSaves(Task& task, const GameInfo& game) {
     if (!HasSaves(game)) return "There are no saves to delete.";
     const NoGameRuns no_game_runs(game);
-    if (!no_game_runs) return running_text;
+    if (!no_game_runs) return game_runs_text;
     const std::string failure = MakeSaveBackup(task, game);
     if (!failure.empty())
         return "Your saves could not be backed up first, so nothing was deleted. " + failure;

@@ -12,6 +12,9 @@
 
 namespace cvf::hub {
 
+inline const char* const game_runs_text =
+    "The game is running, so nothing was changed. Close it and try again.";
+
 struct BackupEntry {
     std::string path;
     std::string label; // "6 May 2024  12:30"

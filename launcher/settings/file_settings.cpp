@@ -1,12 +1,11 @@
 #include "settings/file_settings.h"
 
+#include "base/file_lock.h"
 #include "base/replace_file.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
-#include <sys/file.h>
 #include <unistd.h>
 
 namespace cvf {
@@ -52,9 +51,7 @@ class SavingAlone {
     explicit SavingAlone(const std::string& path) {
         std::string parent = std::filesystem::path(path).parent_path();
         folder = open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        for (int tries = 0; tries < 2500 && flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-             tries++)
-            usleep(2000);
+        for (int tries = 0; tries < 2500 && locked_by_another(folder); tries++) usleep(2000);
     }
     ~SavingAlone() {
         if (folder >= 0) close(folder);

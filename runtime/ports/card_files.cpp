@@ -2,13 +2,14 @@
 // for a second file, the card's own bytes are overwritten in place, which needs no new space.
 #include "ports/card_files.h"
 
+#include "base/file_lock.h"
+
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -37,10 +38,6 @@ static bool write_image(int file, const u8* image) {
 void card_file_unlock(int& lock) {
     if (lock >= 0) close(lock);
     lock = -1;
-}
-
-static bool locked_by_another(int file) {
-    return flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
 static bool still_named(int file, const char* path) {

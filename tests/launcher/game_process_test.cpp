@@ -2,6 +2,7 @@
 #include "play/game_process.h"
 #include "work/game_folders.h"
 
+#include "launcher_updates/disk_faults.h"
 #include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
@@ -89,6 +90,15 @@ TEST(GameProcess, IsNotWhatExchangesSaves) {
     EXPECT_EQ(game.Start(home.Program("exit 0"), 0), GameProcess::Started::AlreadyRunning);
     EXPECT_EQ(game.RunningGame(), -1);
     close(saves);
+}
+
+TEST(GameProcess, StartsOnADiskThatKnowsNoLocks) {
+    const Home home;
+    disk_faults = {.no_locks = true};
+    GameProcess game;
+    EXPECT_EQ(game.Start(home.Program("exit 0"), 0), GameProcess::Started::Yes);
+    EXPECT_EQ(WaitForEnd(game), "");
+    disk_faults = {};
 }
 
 TEST(GameProcess, IsGivenItsDiscItsCardsAndNothingElse) {

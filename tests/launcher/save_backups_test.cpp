@@ -4,6 +4,7 @@
 #include "saves/save_backups.h"
 #include "work/game_folders.h"
 
+#include "launcher_updates/disk_faults.h"
 #include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
@@ -68,6 +69,12 @@ TEST_F(SaveBackups, AreZipsThatBringTheSavesBackAndLeaveTheSettings) {
     EXPECT_EQ(home.read(saves + "more/cache/k\xC3\xA4rt.mcd"), "two");
     EXPECT_EQ(home.read(saves + "card2.mcd"), "later");
     EXPECT_EQ(home.read(settings), "new");
+
+    disk_faults = {.no_locks = true};
+    EXPECT_EQ(DeleteSaves(task, *game), "");
+    EXPECT_EQ(RestoreSaveBackup(task, *game, backup), "");
+    disk_faults = {};
+    EXPECT_EQ(home.read(saves + "card1.mcd"), "one");
 }
 
 TEST_F(SaveBackups, BringBackNamesFromOldSystemsAndNothingAtAll) {
