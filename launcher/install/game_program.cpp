@@ -78,6 +78,8 @@ std::string BringGameProgram(const std::string& package, const std::string& fold
     if (text.empty() || paths.empty()) return "";
     const InstallFilesResult result = InstallFiles(package, folder, paths, {});
     if (result.status == InstallFilesStatus::Ok) RetireFiles(folder, brought, *list, keep, {});
+    if (result.DiskIsFull() && old_text.empty())
+        return "Your disc is installed, but the disk is full: the game program doesn't fit.";
     return InstallFailureText(result);
 }
 

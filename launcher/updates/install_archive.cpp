@@ -43,6 +43,7 @@ KeepList UpdateKeepList(const UpdaterConfig& config) {
 }
 
 std::string InstallFailureText(const InstallFilesResult& result) {
+    if (result.DiskIsFull()) return "The disk is full: the update doesn't fit.";
     switch (result.status) {
     case InstallFilesStatus::Ok: return "";
     case InstallFilesStatus::BadUpdate:

@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <map>
 #include <set>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_set>
 
@@ -55,18 +56,18 @@ struct InstallStage {
     std::vector<fs::path> staged;  // the copies, also one that was broken off
     std::vector<fs::path> created; // folders, the outer ones first
 
-    void CreateFolders(const fs::path& folder);
+    bool CreateFolders(const fs::path& folder, std::error_code& error);
     void Rollback() const;
 };
 
-void InstallStage::CreateFolders(const fs::path& folder) {
-    std::error_code error;
+bool InstallStage::CreateFolders(const fs::path& folder, std::error_code& error) {
     std::vector<fs::path> missing;
     for (fs::path each = folder; !each.empty() && each != root && !fs::exists(each, error);
          each = each.parent_path())
         missing.push_back(each);
     created.insert(created.end(), missing.rbegin(), missing.rend());
-    fs::create_directories(folder, error); // the copy fails if this did
+    fs::create_directories(folder, error);
+    return !error;
 }
 
 void InstallStage::Rollback() const {
@@ -121,15 +122,29 @@ void InstallSwap::Undo() const {
     stage.Rollback();
 }
 
+static bool CopyBytes(int from, int to) {
+    char block[1 << 16];
+    ssize_t count, written;
+    while ((count = read(from, block, sizeof(block))) > 0)
+        for (ssize_t done = 0; done < count; done += written)
+            if ((written = write(to, block + done, (size_t)(count - done))) < 0) return false;
+    return count == 0;
+}
+
 // A whole copy on the disk, in place of whatever had its name.
 static bool CopyWhole(const fs::path& from, const fs::path& to, std::error_code& error) {
     fs::remove(to, error);
-    if (!fs::copy_file(from, to, error)) return false;
-    const int file = open(to.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return true; // one that its owner may not read
-    if (fsync(file) != 0) error.assign(errno, std::generic_category());
-    close(file);
-    return !error;
+    struct stat status = {};
+    const int source = open(from.c_str(), O_RDONLY | O_CLOEXEC);
+    if (source >= 0) fstat(source, &status);
+    const mode_t rights = status.st_mode & 0777;
+    const int target = source < 0 ? -1 : open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights);
+    if (target >= 0) fchmod(target, rights); // some disks know no rights
+    const bool copied = target >= 0 && CopyBytes(source, target) && fsync(target) == 0;
+    error.assign(copied ? 0 : errno, std::generic_category());
+    if (source >= 0) close(source);
+    if (target >= 0) close(target);
+    return copied;
 }
 
 // Gives the installed file its second name, or a copy with that name where a file has only one: disks refuse
@@ -165,21 +180,21 @@ static InstallFilesResult Stage(InstallStage& stage, const fs::path& source,
             return {InstallFilesStatus::BadUpdate, path};
         }
         const fs::path target = stage.root / path;
-        stage.CreateFolders(target.parent_path());
         stage.staged.push_back(WithSuffix(target, ".new"));
-        if (!CopyWhole(source / path, stage.staged.back(), error)) {
+        if (!stage.CreateFolders(target.parent_path(), error) ||
+            !CopyWhole(source / path, stage.staged.back(), error)) {
             Log(log, "install: could not write " + path + ".new: " + error.message());
-            return {InstallFilesStatus::CannotWrite, path};
+            return {InstallFilesStatus::CannotWrite, path, error};
         }
     }
     return {};
 }
 
-static bool SwapFile(InstallSwap& swap, const std::string& path, const fs::path& copy) {
+static bool SwapFile(InstallSwap& swap, const std::string& path, const fs::path& copy,
+                     std::error_code& error) {
     SwappedFile file;
     file.target = swap.stage.root / path;
     const fs::path& target = file.target;
-    std::error_code error;
     file.movedOld = fs::symlink_status(target, error).type() != fs::file_type::not_found;
     if (file.movedOld && !(file.MovePlayersAside(error) && KeepOld(target, error))) {
         Log(swap.log, "install: " + path + " is in use (" + error.message() + "): undoing the update");
@@ -193,7 +208,8 @@ static bool SwapFile(InstallSwap& swap, const std::string& path, const fs::path&
     }
     Log(swap.log,
         "install: could not put " + path + " in place (" + error.message() + "): undoing the update");
-    if (file.movedOld && PutOldBack(target, error)) file.PutPlayersBack();
+    std::error_code ignored;
+    if (file.movedOld && PutOldBack(target, ignored)) file.PutPlayersBack();
     return false;
 }
 
@@ -212,9 +228,10 @@ InstallFilesResult InstallFiles(const fs::path& source, const fs::path& folder,
     }
     InstallSwap swap{{}, log, stage};
     for (size_t i = 0; i < once.size(); i++) {
-        if (SwapFile(swap, once[i], stage.staged[i])) continue;
+        std::error_code error;
+        if (SwapFile(swap, once[i], stage.staged[i], error)) continue;
         swap.Undo();
-        return {InstallFilesStatus::InUse, once[i]};
+        return {InstallFilesStatus::InUse, once[i], error};
     }
     bool removed = true; // else the next start removes the rest, and would take the player's for it
     for (const SwappedFile& file : swap.swapped)

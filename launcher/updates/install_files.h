@@ -4,7 +4,9 @@
 
 #include "updates/file_list.h"
 
+#include <cerrno>
 #include <functional>
+#include <system_error>
 
 namespace cvf {
 
@@ -14,7 +16,10 @@ enum class InstallFilesStatus : int32_t { Ok, BadUpdate, CannotWrite, InUse };
 
 struct InstallFilesResult {
     InstallFilesStatus status = InstallFilesStatus::Ok;
-    std::string path; // that stopped it
+    std::string path;           // that stopped it
+    std::error_code error = {}; // why, if the disk did
+
+    bool DiskIsFull() const { return error.value() == ENOSPC || error.value() == EDQUOT; }
 };
 
 // On failure the folder holds what it held before.

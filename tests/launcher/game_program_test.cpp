@@ -2,6 +2,7 @@
 #include "install/game_program.h"
 
 #include "base/checksums.h"
+#include "launcher_updates/disk_faults.h"
 #include "support/temp_folder.h"
 
 #include <gtest/gtest.h>
@@ -88,4 +89,30 @@ TEST(GameProgram, OfANewerLauncherStaysWhileItIsWhole) {
     EXPECT_EQ(home.read("usa/game"), "older");
     pack("1.10.0", "newer");
     EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Differs);
+}
+
+TEST(GameProgram, SaysThatTheDiskIsFullWheneverItIs) {
+    const TempFolder home;
+    const std::string package = home.path / "package", folder = home.path / "usa";
+    for (const char* version : {"", "old"}) {
+        const std::string expected =
+            *version ? "The disk is full: the update doesn't fit."
+                     : "Your disc is installed, but the disk is full: the game program doesn't fit.";
+        int refused = 0;
+        for (int step = 1, steps = 1; step <= steps; step++) {
+            fs::remove_all(folder);
+            for (const std::string content : {version, "new"}) {
+                home.write("package/game", content);
+                home.write("package/files.txt", ListLine("game", content));
+                if (content == "old") BringGameProgram(package, folder);
+            }
+            disk_faults = {.fails_at = step, .reason = ENOSPC};
+            const std::string failure = BringGameProgram(package, folder);
+            steps = disk_faults.steps;
+            disk_faults = {};
+            EXPECT_EQ(failure, failure.empty() ? "" : expected) << step;
+            refused += !failure.empty();
+        }
+        EXPECT_GT(refused, 3);
+    }
 }

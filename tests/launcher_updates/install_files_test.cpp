@@ -111,6 +111,11 @@ TEST(InstallFiles, KeepsModesAndRefusesNamesThatItNeedsItself) {
     EXPECT_EQ(fs::status(folder / "game").permissions(), fs::perms(0750));
     EXPECT_EQ(read_file(folder / "game.old/mine"), "a folder in the way");
     EXPECT_EQ(lines, (Names{"install: 0 files installed", "install: 1 files installed"}));
+    write_file(source / "game", "1.2");
+    disk_faults = {.no_links = true, .no_rights = true}; // as on exFAT
+    EXPECT_EQ(InstallFiles(source, folder, {"game"}, {}).status, InstallFilesStatus::Ok);
+    disk_faults = {};
+    EXPECT_EQ(read_file(folder / "game"), "1.2");
 }
 
 TEST(InstallFiles, RetiresOnlyWhatThePlayerLeftAsItWas) {
