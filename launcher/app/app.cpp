@@ -7,6 +7,7 @@
 #include "dash/overlays.h"
 #include "dash/sounds.h"
 #include "install/game_program.h"
+#include "install/replace_folder.h"
 #include "work/files.h"
 
 #include "base/replace_file.h"
@@ -37,6 +38,7 @@ void App::Init() {
     std::filesystem::create_directories(DataRoot() + "/games", ignored);
     settings = std::make_unique<TextFileSettings>(LauncherSettingsPath());
     for (int i = 0; i < GameCount(); i++) {
+        SettleGameFiles(GameFilesDir(Catalog()[(size_t)i]));
         games.push_back(std::make_unique<GameState>());
         games.back()->settings = std::make_unique<TomlSettings>(GameSettingsPath(Catalog()[(size_t)i]));
         long_work.push_back(&games.back()->jobs.task);

@@ -22,13 +22,32 @@ bool FlushFolder(const std::string& path) {
     return flushed;
 }
 
-// Afterwards `made` is what was in place before, or nothing. File systems that can't exchange two folders
-// take a step more, and the old one comes back if the second fails.
+// Where the old folder waits on file systems that can't exchange two folders.
+static std::string WaitingPlace(const std::string& place) { return place + ".old"; }
+
+// The power may have gone between the steps of an exchange.
+static void SettleExchange(const std::string& place) {
+    std::error_code error;
+    if (fs::exists(place, error))
+        fs::remove_all(WaitingPlace(place), error);
+    else if (!error)
+        RenameFile(WaitingPlace(place), place);
+}
+
+void SettleGameFiles(const std::string& game_files) {
+    std::error_code ignored;
+    if (fs::exists(game_files, ignored) || !fs::exists(WaitingPlace(game_files), ignored)) return;
+    const InstallLock lock(game_files);
+    if (!lock.HeldByAnother()) SettleExchange(game_files);
+}
+
+// Afterwards `made` is what was in place before, or nothing. The old folder comes back if the new one can't
+// take its place.
 static bool ExchangeFolders(const std::string& made, const std::string& place) {
     if (renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0) return true;
     if (errno == ENOENT) return RenameFile(made, place);
     if (errno != EINVAL && errno != ENOSYS) return false;
-    const std::string old = place + ".old";
+    const std::string old = WaitingPlace(place);
     if (!RenameFile(place, old)) return false;
     if (!RenameFile(made, place)) {
         const int reason = errno;
@@ -36,7 +55,8 @@ static bool ExchangeFolders(const std::string& made, const std::string& place) {
         errno = reason;
         return false;
     }
-    return RenameFile(old, made);
+    RenameFile(old, made); // else the next installation removes it
+    return true;
 }
 
 std::string ReplaceGameFiles(const std::string& game_files,
@@ -47,6 +67,7 @@ std::string ReplaceGameFiles(const std::string& game_files,
     if (error) return "The game folder could not be made: " + error.message();
     const InstallLock lock(game_files);
     if (lock.HeldByAnother()) return another_launcher_installs;
+    SettleExchange(game_files);
     fs::remove_all(made, ignored); // of an attempt that was cut off
     fs::create_directories(made, error);
     if (error) return "The game folder could not be made: " + error.message();

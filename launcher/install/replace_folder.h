@@ -11,6 +11,9 @@ namespace cvf::hub {
 std::string ReplaceGameFiles(const std::string& game_files,
                              const std::function<std::string(const std::string& folder)>& fill);
 
+// At the start, before anything reads the folder: the old one is there again after a power cut.
+void SettleGameFiles(const std::string& game_files);
+
 bool FlushFolder(const std::string& path); // the names in it, onto the disk
 
 } // namespace cvf::hub

@@ -5,10 +5,12 @@
 #include "install/disc_finder.h"
 #include "install/disc_images.h"
 #include "install/game_jobs.h"
+#include "install/replace_folder.h"
 #include "work/files.h"
 #include "work/game_folders.h"
 
 #include "disc/disc_identity.h"
+#include "launcher_updates/disk_faults.h"
 #include "support/sample_discs.h"
 #include "support/small_disc.h"
 #include "support/temp_folder.h"
@@ -276,6 +278,41 @@ TEST(DiscInstall, LeavesAWholeDiscWheneverItIsKilled) {
     EXPECT_LT(changes, 200);
     EXPECT_EQ(install(0), ""); // whatever the last one left behind
     EXPECT_FALSE(fs::exists(place + ".part"));
+}
+
+// As on exFAT or over a network: no locks, and folders change places in several steps.
+TEST(DiscInstall, LosesNoDiscToAPowerCutOnASimpleDisk) {
+    SetHub(PindleDashmire(sample_discs));
+    const TempFolder home;
+    const std::string place = home.path / "game";
+    const std::string records[2] = {"PDMU-00001\n0.cue\n", "PDME-00001\n1.cue\n"};
+    home.write("0.bin", usa);
+    home.write("1.bin", small_disc_track("PDME_000.01"));
+    const auto install = [&](int disc) {
+        Task task;
+        return InstallPsxDisc(task, Catalog().at(0), home.path / (std::to_string(disc) + ".bin"), place);
+    };
+    disk_faults = {.no_locks = true, .no_exchange = true};
+    ASSERT_EQ(install(0), "");
+    int status = killed_status, found = 0;
+    for (int step = 1; status == killed_status; step++) {
+        SCOPED_TRACE(step);
+        const pid_t child = fork();
+        if (!child) {
+            disk_faults = {.killed_at = step, .no_locks = true, .no_exchange = true};
+            _exit(!install(!found).empty());
+        }
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        status = WEXITSTATUS(status);
+        SettleGameFiles(place); // the next start
+        const std::string record = home.read("game/disc.txt");
+        found = record == records[1];
+        ASSERT_EQ(record, records[found]);
+        ASSERT_EQ(install(found), "");
+        EXPECT_FALSE(fs::exists(place + ".old") || fs::exists(place + ".part"));
+    }
+    EXPECT_EQ(status, 0);
+    disk_faults = {};
 }
 
 TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
