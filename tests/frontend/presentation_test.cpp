@@ -73,6 +73,7 @@ class Presentation : public testing::Test {
 class OpenGlPresentation : public Presentation {
   protected:
     OpenGlPresentation() : Presentation("offscreen", 1) {
+        desktop_flags = SDL_WINDOW_INPUT_FOCUS;
         request_opengl();
         sdl_window = SDL_CreateWindow("test", 640, 480, SDL_WINDOW_OPENGL);
         EXPECT_TRUE(open_opengl());
@@ -289,6 +290,27 @@ TEST(VerticalSync, EndsWithTheThirdSwapInARowThatBlocks) {
     }
     present_slow_count = 0, present_vsync_disabled = 0;
     desktop_flags = 0, pretended_time = 0;
+}
+
+// A desktop that doesn't say so lets each swap of a covered window take 50 ms.
+TEST(VerticalSync, RestsWhileSwapsWaitForAPlayerWhoIsElsewhere) {
+    setenv("PSX_TRUST_DRIVER_VSYNC", "1", 1);
+    video.vsync_setting = 1, host_refresh_hz = 60;
+    pretended_time = 1;
+    apply_present_cadence();
+    const auto modes = [](SDL_WindowFlags flags, const std::string& swaps) { // "#" = one that waits
+        desktop_flags = flags;
+        std::string after;
+        for (const char swap : swaps) {
+            timed_swap(swap == '#' ? [] { pretended_time += SDL_GetPerformanceFrequency() / 20; } : [] {});
+            after += (char)('0' + present_mode);
+        }
+        return after;
+    };
+    EXPECT_EQ(modes(SDL_WINDOW_INPUT_FOCUS, "####"), "1111") << "slow pictures";
+    EXPECT_EQ(modes(0, "..##.###.."), "1111111000");
+    EXPECT_EQ(modes(SDL_WINDOW_INPUT_FOCUS, ".."), "11");
+    desktop_flags = 0, pretended_time = 0, host_refresh_hz = 0;
 }
 
 // At 120 Hz a frame of the game's own waits for two refreshes, a picture in between for one.

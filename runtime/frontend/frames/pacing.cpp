@@ -131,15 +131,17 @@ void set_frame_unpaced(bool unpaced) {
 }
 
 static bool paced_for_blending; // when the swap interval was last chosen
+static u32 unseen_swaps;        // in a row that the desktop let wait, since it doesn't show the window
+static bool swaps_are_unseen() { return unseen_swaps >= 3; }
 
 void apply_present_cadence() {
-    present_mode =
-        driver_vsync_usable() && !frame_unpaced ? video.vsync_setting * refreshes_per_guest_frame() : 0;
+    const bool may_wait = !frame_unpaced && !swaps_are_unseen();
+    present_mode = driver_vsync_usable() && may_wait ? video.vsync_setting * refreshes_per_guest_frame() : 0;
     gl_present_settings.paced_by_display = present_mode != 0;
     if (sdl_renderer) SDL_SetRenderVSync(sdl_renderer, present_mode != 0);
     // Pictures between the game's own take each refresh as it comes.
     paced_for_blending = gl_frame_blending_active();
-    const bool blends = paced_for_blending && !frame_unpaced && !host_is_wsl() && !present_vsync_disabled;
+    const bool blends = paced_for_blending && may_wait && !host_is_wsl() && !present_vsync_disabled;
     if (renderer_is_opengl()) gl_set_swap_interval(blends ? video.vsync_setting : present_mode);
 }
 
@@ -147,20 +149,37 @@ void follow_frame_blending() {
     if (gl_frame_blending_active() != paced_for_blending) apply_present_cadence();
 }
 
+// Not every desktop says that it has covered the window: there swaps just take 50 ms. Until the player is
+// back they don't wait for the display.
+static void watch_for_unseen_swaps(bool in_use, double seconds) {
+    const bool before = swaps_are_unseen(), waited = seconds > 0.04;
+    if (in_use || (!waited && !before))
+        unseen_swaps = 0;
+    else if (!before)
+        unseen_swaps++;
+    if (swaps_are_unseen() != before) apply_present_cadence();
+}
+
 // Some drivers' vertical sync blocks for seconds; after three such swaps in a row the pacer does without it.
-// Behind other windows it may be the desktop that lets them wait.
+static void watch_for_blocked_swaps(bool in_use, double seconds) {
+    if (present_vsync_disabled) return;
+    const bool slow = seconds > 0.25;
+    if (!slow) present_slow_count = 0;
+    if (!slow || !in_use || ++present_slow_count < 3) return;
+    present_vsync_disabled = 1;
+    apply_present_cadence();
+}
+
 void timed_swap(void (*swap)()) {
     const u64 start = SDL_GetPerformanceCounter();
     frame_stats_mark(FRAME_SWAP_BEGIN);
     swap();
     frame_stats_mark(FRAME_SWAP_END);
-    const bool slow = SDL_GetPerformanceCounter() - start > SDL_GetPerformanceFrequency() / 4;
-    if (present_vsync_disabled) return;
-    if (!slow) present_slow_count = 0;
+    const double seconds =
+        (double)(SDL_GetPerformanceCounter() - start) / (double)SDL_GetPerformanceFrequency();
     const bool in_use = window_is_visible() && SDL_GetWindowFlags(sdl_window) & SDL_WINDOW_INPUT_FOCUS;
-    if (!slow || !in_use || ++present_slow_count < 3) return;
-    present_vsync_disabled = 1;
-    apply_present_cadence();
+    watch_for_unseen_swaps(in_use, seconds);
+    watch_for_blocked_swaps(in_use, seconds);
 }
 
 void report_present_cadence() {
