@@ -269,23 +269,24 @@ TEST_F(Presentation, NothingIsDrawnIntoAWindowThatNobodySees) {
 }
 
 // Each character is a swap, "#" one that takes a second.
-TEST(VerticalSync, EndsWithTheThirdSwapInARowThatBlocks) {
+TEST(VerticalSync, EndsWithTheThirdSwapThatBlocks) {
     const struct {
         SDL_WindowFlags flags;
-        const char* swaps;
+        std::string swaps;
         bool ends;
     } cases[] = {
         {SDL_WINDOW_INPUT_FOCUS, "###", true},
-        {SDL_WINDOW_INPUT_FOCUS, "##.##.#.#", false},
-        {0, "#####", false}, // the player is elsewhere
+        {SDL_WINDOW_INPUT_FOCUS, "#.#..#", true},
+        {SDL_WINDOW_INPUT_FOCUS, "##" + std::string(600, '.') + "##", false}, // hiccups of a long evening
+        {0, "#####", false},                                                  // the player is elsewhere
         {SDL_WINDOW_INPUT_FOCUS | SDL_WINDOW_OCCLUDED, "#####", false},
     };
     pretended_time = 1;
     for (const auto& [flags, swaps, ends] : cases) {
         desktop_flags = flags;
         present_slow_count = 0, present_vsync_disabled = 0;
-        for (const char* swap = swaps; *swap; swap++)
-            timed_swap(*swap == '#' ? [] { pretended_time += SDL_GetPerformanceFrequency(); } : [] {});
+        for (const char swap : swaps)
+            timed_swap(swap == '#' ? [] { pretended_time += SDL_GetPerformanceFrequency(); } : [] {});
         EXPECT_EQ(present_vsync_disabled, ends) << swaps << " " << flags;
     }
     present_slow_count = 0, present_vsync_disabled = 0;
@@ -310,6 +311,7 @@ TEST(VerticalSync, RestsWhileSwapsWaitForAPlayerWhoIsElsewhere) {
     EXPECT_EQ(modes(SDL_WINDOW_INPUT_FOCUS, "####"), "1111") << "slow pictures";
     EXPECT_EQ(modes(0, "..##.###.."), "1111111000");
     EXPECT_EQ(modes(SDL_WINDOW_INPUT_FOCUS, ".."), "11");
+    EXPECT_EQ(modes(0, "###" + std::string(600, '.')).back(), '1') << "seen again, and the player elsewhere";
     desktop_flags = 0, pretended_time = 0, host_refresh_hz = 0;
 }
 

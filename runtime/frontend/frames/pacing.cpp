@@ -131,7 +131,7 @@ void set_frame_unpaced(bool unpaced) {
 }
 
 static bool paced_for_blending; // when the swap interval was last chosen
-static u32 unseen_swaps;        // in a row that the desktop let wait, since it doesn't show the window
+static u32 unseen_swaps;        // since the desktop lets them wait, for it doesn't show the window
 static bool swaps_are_unseen() { return unseen_swaps >= 3; }
 
 void apply_present_cadence() {
@@ -150,22 +150,25 @@ void follow_frame_blending() {
 }
 
 // Not every desktop says that it has covered the window: there swaps just take 50 ms. Until the player is
-// back they don't wait for the display.
+// back they don't wait for the display, except for one in ten seconds: the window may be seen again without
+// him.
 static void watch_for_unseen_swaps(bool in_use, double seconds) {
     const bool before = swaps_are_unseen(), waited = seconds > 0.04;
     if (in_use || (!waited && !before))
         unseen_swaps = 0;
-    else if (!before)
-        unseen_swaps++;
+    else if (++unseen_swaps > 600)
+        unseen_swaps = 2;
     if (swaps_are_unseen() != before) apply_present_cadence();
 }
 
-// Some drivers' vertical sync blocks for seconds; after three such swaps in a row the pacer does without it.
+// Some drivers' vertical sync blocks for seconds: after three such swaps the pacer does without it. Ten good
+// seconds make up for what came before.
 static void watch_for_blocked_swaps(bool in_use, double seconds) {
-    if (present_vsync_disabled) return;
-    const bool slow = seconds > 0.25;
-    if (!slow) present_slow_count = 0;
-    if (!slow || !in_use || ++present_slow_count < 3) return;
+    static u32 quick_swaps;
+    if (present_vsync_disabled || !in_use) return;
+    quick_swaps = seconds > 0.25 ? 0 : quick_swaps + 1;
+    if (quick_swaps == 600) present_slow_count = 0;
+    if (quick_swaps || ++present_slow_count < 3) return;
     present_vsync_disabled = 1;
     apply_present_cadence();
 }
