@@ -12,6 +12,7 @@
 #include <fstream>
 #include <sstream>
 #include <sys/stat.h>
+#include <unistd.h>
 #include <vector>
 
 namespace cvf::hub {
@@ -41,14 +42,15 @@ static bool IsSheetName(const std::string& path) { return LowerExtension(path) =
 static bool IsDataFileName(const std::string& path) { return IsDiscImageName(path) && !IsSheetName(path); }
 
 CueSheet ReadCueSheet(const std::string& path) {
-    CueSheet sheet = cue_parse(path);
+    const CueSheet sheet = cue_parse(path);
     if (sheet.files.size() != 1 || sheet.files[0].exists || !sheet.files[0].binary) return sheet;
     const std::string name = ascii_lower(fs::path(path).stem().string());
     for (const fs::path& each : FilesIn(fs::path(path).parent_path(), IsDataFileName)) {
         if (ascii_lower(each.stem().string()) != name || FileSize(each.string()) < 0) continue;
-        sheet.files[0].path = each;
-        sheet.files[0].exists = 1;
-        break;
+        CueSheet renamed = sheet;
+        renamed.files[0].path = each;
+        renamed.files[0].exists = 1;
+        if (cue_sheet_is_complete(renamed)) return renamed;
     }
     return sheet;
 }
@@ -115,6 +117,10 @@ bool LacksParts(const std::string& path) {
     if (!disc_image_open(&image, path)) return true;
     u8 sector[SECTOR_BYTES];
     return iso9660_is_cut(&image) ||
+           std::any_of(image.files.begin(), image.files.end(),
+                       [](const DiscTrackFile& track) { // music that ends within a sector
+                           return track.raw && lseek(track.file, 0, SEEK_END) % SECTOR_BYTES;
+                       }) ||
            std::any_of(image.tracks.begin(), image.tracks.end(), [&](const DiscTrack& track) {
                return track.audio && !disc_image_read_raw(&image, track.index1_lba, sector);
            });

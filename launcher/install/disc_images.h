@@ -20,7 +20,7 @@ std::string LowerExtension(const std::string& path); // ".cue"; empty when there
 bool IsDiscImageName(const std::string& path);       // a cue sheet or a data file, by its extension
 
 // A .cue and a .bin that were renamed together stay a pair: when the only file that a sheet names is gone,
-// the data file beside it with the sheet's own name takes its place.
+// the data file beside it with the sheet's own name takes its place, unless the sheet's tracks don't fit it.
 CueSheet ReadCueSheet(const std::string& path);
 
 long long DiscImageSize(const std::string& path);    // of all tracks of a sheet; 0 when nothing is there
