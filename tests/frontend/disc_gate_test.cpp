@@ -132,6 +132,14 @@ TEST_F(DiscGate, MusicThatCantBePlayedIsMissedAloud) {
     message_window = nullptr;
 }
 
+TEST_F(DiscGate, ARenamedCueSheetStillBringsItsMusic) {
+    folder.write("Game.bin", std::string(20 * 2352, 'x'));
+    folder.write("Game (USA).cue", "FILE Game.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\n"
+                                   "TRACK 02 AUDIO\nINDEX 01 00:00:10\n");
+    startup.settings.disc_path.take("Game.cue");
+    EXPECT_EQ(chosen(), "Game (USA).cue");
+}
+
 TEST(DiscIdentityOfGame, SerialsAndFingerprintsByName) {
     GameConfig game;
     game.id = "GAME";

@@ -142,9 +142,10 @@ static fs::path find_disc(Startup& startup) {
     DiscImageSelection disc = configured_disc(startup);
     if (!startup.options.disc_path.empty())
         return take_disc(startup, disc_resolve_image_path(startup.options.disc_path));
-    if (!disc.mount_path.empty() && !disc.full_cue && !disc.cue_fallback) {
+    if (!disc.mount_path.empty() && !disc.full_cue) {
         const fs::path found = resolve_data_file(disc.mount_path, startup.program);
-        disc = disc_resolve_image_path(found.empty() ? disc.mount_path : found);
+        const DiscImageSelection closer = disc_resolve_image_path(found.empty() ? disc.mount_path : found);
+        if (closer.full_cue || !disc.cue_fallback) disc = closer; // a cue sheet may have been renamed
     }
     if (path_exists(disc.mount_path)) {
         const fs::path taken = take_disc(startup, disc);
