@@ -76,18 +76,18 @@ static void set_loc() {
     acknowledge();
 }
 
-// Where a track can be met first. The table of contents gives its start in whole seconds: a game that goes by
-// it arrives up to 74 sectors early, which on a pressed disc is still the track's own pause.
-static i32 earliest_start(u32 track) {
+// The table of contents gives a track's start in whole seconds: a game that goes by it arrives exactly there,
+// up to 74 sectors early, which on a pressed disc is still the track's own pause.
+static bool has_begun_at(u32 track, i32 lba) {
     const u32 told = disc_track_start(cdrom_settings.disc, track) / SECTORS_PER_SECOND * SECTORS_PER_SECOND;
-    return (i32)std::min(disc_track_pregap_start(cdrom_settings.disc, track), told);
+    return (i32)disc_track_pregap_start(cdrom_settings.disc, track) <= lba || (i32)told == lba;
 }
 
 // Tracks are looked up by their numbers, from 1 on.
 static u32 track_at(i32 lba) {
     u32 track = 0;
     for (u32 number = 1; number <= disc_track_count(cdrom_settings.disc); number++)
-        if (earliest_start(number) <= lba) track = number;
+        if (has_begun_at(number, lba)) track = number;
     return track;
 }
 

@@ -214,6 +214,9 @@ TEST_F(Songs, TracksAreFoundByTheTableOfContents) {
         EXPECT_EQ(place()[0], track);
         EXPECT_EQ(first_sample(), track);
     }
+    seek_to(SECOND - 30);
+    settle(0x03);
+    EXPECT_EQ(place()[0], 2) << "the last second of a song is still that song's";
 }
 
 // What a player hears of a steady sound from the disc: the host asks for it once a video frame.
