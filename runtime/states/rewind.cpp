@@ -19,6 +19,7 @@
 #include <future>
 #include <memory>
 #include <string>
+#include <utility>
 
 enum { STRIP_WIDTH = 640, STRIP_HEIGHT = 176, TRIES_A_FRAME = 256 };
 constexpr u32 MOVIE_CYCLES = 2878849;     // 85 ms
@@ -219,6 +220,8 @@ static u32 load_snapshot(CpuContext* cpu) {
     store.capture_pending = false;
     return pc;
 }
+
+bool rewind_forget_load() { return std::exchange(view.load_pending, false); }
 
 bool rewind_is_waiting() {
     return view.load_pending || (store.capture_pending && store.tries < TRIES_A_FRAME && !view.open);

@@ -15,6 +15,7 @@ void rewind_shutdown();
 void rewind_capture_due();                             // once a frame
 void rewind_service(CpuContext* cpu, u32 resume_hint); // at a safe point
 bool rewind_is_waiting();                              // for one
+bool rewind_forget_load();                             // that waits; false when there is none
 
 int rewind_toggle_view();
 bool rewind_view_is_open();

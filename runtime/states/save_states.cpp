@@ -207,6 +207,17 @@ static void finish(bool is_load, i32 slot, bool ok) {
     fflush(stdout);
 }
 
+// A jump away would lose the game that should have been saved before it. The player can ask for it again.
+static void save_failed(i32 slot) {
+    finish(false, slot, false);
+    const bool rewinds = rewind_forget_load();
+    if (requests.load < 0 && !rewinds) return;
+    if (requests.load >= 0) finish(true, requests.load, false);
+    char text[64];
+    snprintf(text, sizeof text, "Save failed slot %d, so nothing was loaded", slot + 1);
+    osd_show_toast(text, 4000);
+}
+
 static void save_slot(const CpuContext& machine) {
     const i32 slot = requests.save;
     const fs::path path = savestate_slot_path(slot);
@@ -215,7 +226,7 @@ static void save_slot(const CpuContext& machine) {
     printf("savestate: %s slot %d @ pc=0x%08X -> %s\n", error.empty() ? "SAVED" : "SAVE FAILED", slot,
            machine.resume_pc, path.c_str());
     if (!error.empty()) fprintf(stderr, "savestate: %s: %s\n", path.c_str(), error.c_str());
-    finish(false, slot, error.empty());
+    error.empty() ? finish(false, slot, true) : save_failed(slot);
 }
 
 // The guest is somewhere where it can't be resumed; most likely the next poll finds it elsewhere.
@@ -229,7 +240,7 @@ static void defer_save(const CpuContext& cpu, u32 hint) {
         "savestate: %s slot %d — no safe resume PC (hint=0x%08X cpu=0x%08X compiled=0x%08X last=0x%08X sticky=0x%08X ra=0x%08X safe=%d site=%d)\n",
         over ? "SAVE FAILED" : "deferring", requests.save, hint, cpu.resume_pc, checkpoint_target_pc,
         irq_chk_pc, 0, cpu.gpr[31], psx_resume_pc_safe(hint), (i32)dirty_resume_site);
-    if (over) finish(false, requests.save, false);
+    if (over) save_failed(requests.save);
 }
 
 // The same game's discs for two countries may share their slots, but not their memory.
@@ -274,7 +285,7 @@ static void try_to_save(CpuContext* cpu, u32 resume_hint) {
         defer_save(*cpu, resume_hint);
 }
 
-// A load waits until the running game is saved, or can't be.
+// A load waits until the running game is saved.
 static void savestate_service_requests(CpuContext* cpu, u32 resume_hint) {
     if (requests.save >= 0) try_to_save(cpu, resume_hint);
     if (requests.save >= 0 || requests.load < 0 || exception_state) return;

@@ -155,6 +155,34 @@ TEST_F(Rewind, SlotsOfAnotherDiscAreRefused) {
     savestate_disc_serial.clear();
 }
 
+TEST_F(Rewind, NoJumpLosesAGameThatCouldNotBeSaved) {
+    static u32 runs, kept;
+    runs = kept = 0;
+    guest = [](CpuContext* c, u32) {
+        if (runs++) return;
+        for (u32 number = 0; number < 20; number++) play_frame(c, number);
+        savestate_request_save(1);
+        psx_checkpoint_at(c, PC);
+        c->gpr[4] = 99;
+        std::filesystem::create_directories(savestate_slot_path(0)); // in the way
+        for (const bool slot : {true, false}) {
+            savestate_request_save(0);
+            if (slot) savestate_request_load(1);
+            if (!slot) rewind_toggle_view(), press(false, true);
+            psx_checkpoint_at(c, PC);
+            psx_checkpoint_at(c, PC);
+            kept++;
+        }
+        savestate_request_load(1); // the player insists
+        psx_checkpoint_at(c, PC);
+        FAIL() << "the old game must not go on";
+    };
+    ctx.resume_pc = PC;
+    psx_scheduler_run(&ctx);
+    EXPECT_EQ(runs, 2u);
+    EXPECT_EQ(kept, 2u);
+}
+
 // A player may have taken the menus' keys away and open them by gamepad.
 TEST_F(Rewind, HelpNamesNoKeyThatDoesNothing) {
     const auto drawn = [](OsdMenuPicture* render) {
