@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <utility>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -109,12 +110,11 @@ static bool push_bytes_to_disk(int file) { return fdatasync(file) == 0 || errno 
 
 // A new file beside the card, locked before anybody knows it, with a name of its own. Some disks tell only at
 // a close that they are full, so there is one before the lock's.
-static int write_beside(std::string& name, const u8* image, mode_t mode, bool push, std::string& reason) {
+static int write_beside(std::string& name, const u8* image, mode_t mode, std::string& reason) {
     name += ".tmpXXXXXX";
     const int file = mkostemp(name.data(), O_CLOEXEC);
     if (file >= 0) fchmod(file, mode);
-    if (file >= 0 && !locked_by_another(file) && write_image(file, image) &&
-        (!push || push_bytes_to_disk(file)) && close(dup(file)) == 0)
+    if (file >= 0 && !locked_by_another(file) && write_image(file, image) && close(dup(file)) == 0)
         return file;
     reason = last_error();
     if (file < 0) return -1;
@@ -134,9 +134,9 @@ static int rename_to_new(const char* from, const char* to) {
 bool card_file_create(const char* path, const u8* image, int& lock, std::string& reason) {
     const std::string real = real_path(path);
     std::string temporary = real;
-    lock = write_beside(temporary, image, 0644, true, reason);
+    lock = write_beside(temporary, image, 0644, reason);
     if (lock < 0) return false;
-    if (rename_to_new(temporary.c_str(), real.c_str()) == 0) return true;
+    if (push_bytes_to_disk(lock) && rename_to_new(temporary.c_str(), real.c_str()) == 0) return true;
     reason = last_error();
     unlink(temporary.c_str());
     card_file_unlock(lock);
@@ -161,8 +161,31 @@ void card_file_push_to_disk(const std::string& path) {
     }
 }
 
+// While the flush has a file, so has its thread the journal.
+void card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image) {
+    const std::lock_guard guard(flush.mutex);
+    if (flush.file < 0) return;
+    if (!write_image(flush.file, image)) {
+        unlink(flush.name.c_str()); // it may hold parts of two images
+        return;
+    }
+    card_journal_expect(journal, flush.name);
+    if (rename(flush.name.c_str(), flush.card.c_str()) == 0) flush.file = -1;
+}
+
+static bool push_and_rename(int file, const std::string& name, const std::string& card, CardFlush& flush) {
+    {
+        const std::lock_guard guard(flush.mutex);
+        flush.file = file, flush.name = name, flush.card = card;
+    }
+    const bool pushed = push_bytes_to_disk(file);
+    const std::lock_guard guard(flush.mutex);
+    const bool skipped = std::exchange(flush.file, -1) < 0;
+    return pushed && (skipped || rename(name.c_str(), card.c_str()) == 0);
+}
+
 bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,
-                       std::string& reason) {
+                       CardFlush& flush, std::string& reason) {
     const std::string real = real_path(path);
     struct stat status;
     const bool exists = stat(real.c_str(), &status) == 0;
@@ -172,16 +195,18 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
         return false;
     }
     std::string temporary = real;
-    const bool push = journal.image; // without a journal, the game waits for the file
-    const int file = write_beside(temporary, image, exists ? status.st_mode & 0777 : 0644, push, reason);
+    const int file = write_beside(temporary, image, exists ? status.st_mode & 0777 : 0644, reason);
     if (file >= 0) card_journal_expect(journal, temporary);
-    if (file >= 0 && rename(temporary.c_str(), real.c_str()) == 0) {
+    const bool push = journal.image; // without a journal, the game waits for the file
+    if (file >= 0 && (push ? push_and_rename(file, temporary, real, flush)
+                           : rename(temporary.c_str(), real.c_str()) == 0)) {
         card_journal_confirm(journal, real);
         card_file_unlock(lock);
         lock = file;
         return true;
     }
     if (file >= 0) {
+        reason = last_error();
         unlink(temporary.c_str());
         close(file);
     }

@@ -4,6 +4,8 @@
 
 #include "ports/card_journal.h"
 
+#include <mutex>
+
 enum { CARD_BYTES = 131072 };
 
 enum class CardFile { loaded, missing, unusable, in_use };
@@ -20,7 +22,18 @@ CardFile card_file_read(const char* path, u8* image, int& lock, std::string& rea
 // Makes a file that must not exist yet.
 bool card_file_create(const char* path, const u8* image, int& lock, std::string& reason);
 
+// A new file whose bytes are on their way to the disk. Until they are there, a power cut could leave it
+// empty, so the card keeps its old one.
+struct CardFlush {
+    std::mutex mutex;
+    int file = -1;
+    std::string name, card;
+};
+// For a program that ends before: with the newest image, that file becomes the card's now. A shutdown brings
+// its bytes to the disk, but kills who waits for them.
+void card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image);
+
 // Puts the image in the file's place. It may still have to be pushed to the disk.
 bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,
-                       std::string& reason);
+                       CardFlush& flush, std::string& reason);
 void card_file_push_to_disk(const std::string& path);

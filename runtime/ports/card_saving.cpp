@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
+#include <future>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -21,6 +22,7 @@ struct Saving {
     u8* image = nullptr;
     int lock = -1; // the file's; the thread's own while it runs
     CardJournal journal;
+    CardFlush flush;
     bool dirty = false;   // the image has changes that are not in the file
     bool writing = false; // and they are on their way
     bool flushed = true;  // the file is on the disk, too
@@ -56,7 +58,8 @@ static bool write_newest(u32 card, std::unique_lock<std::mutex>& guard) {
     saving.writing = true;
     guard.unlock();
     std::string reason;
-    const bool written = card_file_replace(saving.path, image.data(), saving.lock, saving.journal, reason);
+    const bool written =
+        card_file_replace(saving.path, image.data(), saving.lock, saving.journal, saving.flush, reason);
     if (written) reason.clear();
     tell(card, reason);
     guard.lock();
@@ -145,12 +148,27 @@ void card_saving_begin(u32 card) {
                                 [&] { return !saving.running || !(saving.dirty || saving.writing); });
 }
 
+// On a thread of its own, as a disk that doesn't answer would keep the program from ending.
+static void skip_flush(Saving& saving, std::vector<u8> image) {
+    std::promise<void> done;
+    const std::future<void> skipped = done.get_future();
+    std::thread([&saving, image = std::move(image), done = std::move(done)]() mutable {
+        card_file_skip_flush(saving.flush, saving.journal, image.data());
+        done.set_value();
+    }).detach();
+    skipped.wait_for(300ms);
+}
+
 void card_saving_finish(u32 card, u32 milliseconds) {
     Saving& saving = savings[card];
     std::unique_lock guard(saving.mutex);
     if (saving.path.empty()) return;
     finish(card, guard, milliseconds);
     if (!saving.running && !saving.dirty) card_journal_close(saving.journal, false);
+    if (!saving.writing) return;
+    std::vector<u8> newest(saving.image, saving.image + CARD_BYTES);
+    guard.unlock();
+    skip_flush(saving, std::move(newest));
 }
 
 bool card_saving_is_due(u32 card) {

@@ -29,10 +29,11 @@
 namespace fs = std::filesystem;
 
 // A disk that takes its time for every new file, and a kill just before or after the card is replaced.
-static useconds_t disk_pause;
+static useconds_t disk_pause, flush_pause;
 static enum { NEVER, BEFORE, AFTER } killed;
 static bool on_disk, renamed_early; // the new file's bytes; it got the card's name before
 extern "C" int fdatasync(int file) {
+    usleep(flush_pause);
     on_disk = true;
     return (int)syscall(SYS_fdatasync, file);
 }
@@ -437,6 +438,26 @@ TEST_F(MemoryCards, KilledSaveIsThereWithoutSharedMemory) {
         if (WIFEXITED(status) && WEXITSTATUS(status) == NO_RIGHT) GTEST_SKIP() << "no right to mount";
         EXPECT_EQ(read_file(card(1))[70 * 128], memory[0]) << memory;
     }
+}
+
+// What the journal holds is gone then, and nobody waits for the program's threads.
+TEST_F(MemoryCards, ShutdownWhileTheDiskIsSlowKeepsTheSave) {
+    const pid_t player = fork();
+    if (!player) {
+        open();
+        flush_pause = 1000000000;
+        alarm(10);
+        for (u16 frame = 64; frame < 128; frame++) transcript(0, write_command(frame, 9));
+        memcard_flush_all(1000);
+        _exit(0);
+    }
+    int status;
+    waitpid(player, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status));
+    const std::string saved(64 * 128, 9);
+    EXPECT_EQ(read_file(card(1)).substr(64 * 128, 64 * 128), saved);
+    open(); // finds the journal, which belongs to the new file
+    EXPECT_EQ(saved_card(1).substr(64 * 128, 64 * 128), saved);
 }
 
 TEST_F(MemoryCards, DiskThatDoesNotAnswerIsNotWaitedFor) {
