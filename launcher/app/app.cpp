@@ -6,7 +6,6 @@
 #include "dash/frame.h"
 #include "dash/overlays.h"
 #include "dash/sounds.h"
-#include "install/game_program.h"
 #include "install/replace_folder.h"
 #include "work/files.h"
 
@@ -121,8 +120,10 @@ bool App::Poll() {
     PollSourceWindow();
     PollJobs();
     PollSteam();
-    const bool busy = IsBusy() || dash::MessageShown(); // a restart would take the message away unread
-    if (PollSelfUpdate(updates, update_actions, *settings, busy)) quit = true;
+    // A restart would take what the player has to read away.
+    const bool unread =
+        dash::MessageShown() || (page == Page::Install && games[(size_t)current_game]->jobs.error);
+    if (PollSelfUpdate(updates, update_actions, *settings, IsBusy() || unread)) quit = true;
     return !quit;
 }
 
@@ -205,6 +206,11 @@ void App::RemoveGame(int index) {
         });
 }
 
+// Whoever keeps an older launcher from updating itself wants its programs, too.
+ProgramState App::CompareProgram(int game, const DiscVariant& disc) const {
+    return CompareGameProgram(Catalog()[(size_t)game], disc, settings->GetBool("update_check", true));
+}
+
 // A new launcher brings new programs. Without "auto_update" they wait until the player wants to play.
 void App::UpdatePrograms() {
     if (GameRunning()) return;
@@ -214,7 +220,7 @@ void App::UpdatePrograms() {
         const DiscVariant* disc = games[(size_t)i]->disc.variant;
         if (!disc || JobRuns(i)) continue;
         SettleGameProgram(game, *disc);
-        if (wanted && CompareGameProgram(game, *disc) != ProgramState::Current)
+        if (wanted && CompareProgram(i, *disc) != ProgramState::Current)
             StartProgramUpdate(game, *disc, games[(size_t)i]->jobs);
     }
 }
@@ -283,7 +289,7 @@ bool App::LaunchAtOnce(int index) {
 void App::Play(int index) {
     const GameInfo& game = Catalog()[(size_t)index];
     const DiscVariant* disc = ReadInstalledDisc(game).variant;
-    const ProgramState program = disc ? CompareGameProgram(game, *disc) : ProgramState::Current;
+    const ProgramState program = disc ? CompareProgram(index, *disc) : ProgramState::Current;
     if (GameRunning() || program == ProgramState::Current) return PlayWithNote(index);
     if (SettingOrOverride(*settings, "auto_update", true, program == ProgramState::Missing))
         return UpdateAndPlay(index);

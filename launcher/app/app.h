@@ -8,6 +8,7 @@
 #include "app/source_window.h"
 #include "install/disc_finder.h"
 #include "install/game_jobs.h"
+#include "install/game_program.h"
 #include "play/game_process.h"
 #include "play/game_texts.h"
 #include "saves/save_backups.h"
@@ -108,6 +109,7 @@ class App {
     void OpenFirstPage();
     bool IsBusy() const;
     bool MayRemove(int game) const;
+    ProgramState CompareProgram(int game, const DiscVariant& disc) const;
     void UpdatePrograms();
     void UpdateAndPlay(int game);
     bool LaunchAtOnce(int game); // with the launcher's program, and no question or note

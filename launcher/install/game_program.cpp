@@ -45,21 +45,20 @@ static bool IsNewer(const FileList& one, const FileList& other) {
     return !one.version.empty() && !other.version.empty() && CompareVersions(one.version, other.version) > 0;
 }
 
-// What a newer launcher has brought stays while it is whole: the player may have both.
-ProgramState CompareGameProgram(const std::string& package, const std::string& folder) {
+ProgramState CompareGameProgram(const std::string& package, const std::string& folder, bool newer_stays) {
     const std::string text = ReadList(package), installed_text = ReadList(folder);
     if (text.empty()) return ProgramState::Current; // nothing that could be brought
     const FileList installed = ParseFileList(installed_text).value_or(FileList());
-    if (text != installed_text && !IsNewer(installed, ParseFileList(text).value_or(FileList())))
-        return ProgramState::Differs;
+    const bool stays = newer_stays && IsNewer(installed, ParseFileList(text).value_or(FileList()));
+    if (text != installed_text && !stays) return ProgramState::Differs;
     const KeepList keep = UpdateKeepList(FolderUpdates(folder));
     return MissingFiles(folder, installed, installed, keep).empty() ? ProgramState::Current
                                                                     : ProgramState::Missing;
 }
 
-ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant) {
+ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant, bool newer_stays) {
     if (FileSize(VariantExePath(game, variant)) < 0) return ProgramState::Missing;
-    return CompareGameProgram(PackagedGameDir(game, variant), VariantDir(game, variant));
+    return CompareGameProgram(PackagedGameDir(game, variant), VariantDir(game, variant), newer_stays);
 }
 
 std::string BringGameProgram(const std::string& package, const std::string& folder) {

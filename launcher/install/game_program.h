@@ -8,10 +8,12 @@
 
 namespace cvf::hub {
 
-// Missing: it can't be played as it is. Differs: another version than the package's, and no newer one.
+// Missing: it can't be played as it is. Differs: another version than the package's. What a newer launcher
+// has brought counts as current while it is whole, unless the player has gone back on purpose.
 enum class ProgramState { Missing, Differs, Current };
-ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant);
-ProgramState CompareGameProgram(const std::string& package, const std::string& folder);
+ProgramState CompareGameProgram(const GameInfo& game, const DiscVariant& variant, bool newer_stays);
+ProgramState CompareGameProgram(const std::string& package, const std::string& folder,
+                                bool newer_stays = true);
 
 // Copies what is missing or differs from the package's list, all or nothing; the player's own files stay.
 // Empty when the program is there, otherwise what the player reads. Not while the game runs.

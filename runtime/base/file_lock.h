@@ -5,7 +5,8 @@
 
 #include <sys/file.h>
 
-// Takes the lock unless another program has it. Some disks know no locks: nobody has one there.
+// Takes the lock unless another program has it, for which Windows' shares have a word of their own. Some
+// disks know no locks: nobody has one there.
 inline bool locked_by_another(int file, int kind = LOCK_EX) {
-    return flock(file, kind | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    return flock(file, kind | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EACCES);
 }

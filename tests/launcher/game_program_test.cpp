@@ -83,6 +83,7 @@ TEST(GameProgram, OfANewerLauncherStaysWhileItIsWhole) {
     EXPECT_EQ(BringGameProgram(package, folder), "");
     pack("1.9.0", "older");
     EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Current);
+    EXPECT_EQ(CompareGameProgram(package, folder, false), ProgramState::Differs) << "gone back on purpose";
     fs::remove(home.path / "usa/game");
     EXPECT_EQ(CompareGameProgram(package, folder), ProgramState::Missing);
     EXPECT_EQ(BringGameProgram(package, folder), "");
