@@ -162,15 +162,17 @@ void card_file_push_to_disk(const std::string& path) {
 }
 
 // While the flush has a file, so has its thread the journal.
-void card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image) {
+bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image) {
     const std::lock_guard guard(flush.mutex);
-    if (flush.file < 0) return;
+    if (flush.file < 0) return false;
     if (!write_image(flush.file, image)) {
         unlink(flush.name.c_str()); // it may hold parts of two images
-        return;
+        return false;
     }
     card_journal_expect(journal, flush.name);
-    if (rename(flush.name.c_str(), flush.card.c_str()) == 0) flush.file = -1;
+    if (rename(flush.name.c_str(), flush.card.c_str()) != 0) return false;
+    flush.file = -1;
+    return true;
 }
 
 static bool push_and_rename(int file, const std::string& name, const std::string& card, CardFlush& flush) {

@@ -30,8 +30,8 @@ struct CardFlush {
     std::string name, card;
 };
 // For a program that ends before: with the newest image, that file becomes the card's now. A shutdown brings
-// its bytes to the disk, but kills who waits for them.
-void card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image);
+// its bytes to the disk, but kills who waits for them. False when there is no such file or it can't be done.
+bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image);
 
 // Puts the image in the file's place. It may still have to be pushed to the disk.
 bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,

@@ -25,6 +25,7 @@ struct Saving {
     CardFlush flush;
     bool dirty = false;   // the image has changes that are not in the file
     bool writing = false; // and they are on their way
+    bool skipped = false; // the file has them, though it is still being flushed
     bool flushed = true;  // the file is on the disk, too
     bool running = false; // the thread
     bool hurry = false;   // somebody waits for it
@@ -64,6 +65,7 @@ static bool write_newest(u32 card, std::unique_lock<std::mutex>& guard) {
     tell(card, reason);
     guard.lock();
     saving.writing = false;
+    saving.skipped &= written;
     saving.dirty |= !written;
     saving.flushed &= !written;
     saving.reason = reason;
@@ -126,7 +128,7 @@ void card_saving_stop(u32 card) {
     card_file_unlock(saving.lock);
     saving.path.clear();
     saving.reason.clear();
-    saving.dirty = saving.failed = false;
+    saving.dirty = saving.failed = saving.skipped = false;
     saving.flushed = true;
 }
 
@@ -136,6 +138,7 @@ void card_saving_store(u32 card, u32 frame, const u8* bytes) {
     memcpy(saving.image + frame * FRAME_BYTES, bytes, FRAME_BYTES);
     card_journal_store(saving.journal, frame, bytes);
     saving.dirty = true;
+    saving.skipped = false;
 }
 
 void card_saving_begin(u32 card) {
@@ -149,14 +152,13 @@ void card_saving_begin(u32 card) {
 }
 
 // On a thread of its own, as a disk that doesn't answer would keep the program from ending.
-static void skip_flush(Saving& saving, std::vector<u8> image) {
-    std::promise<void> done;
-    const std::future<void> skipped = done.get_future();
+static bool skip_flush(Saving& saving, std::vector<u8> image) {
+    std::promise<bool> done;
+    std::future<bool> skipped = done.get_future();
     std::thread([&saving, image = std::move(image), done = std::move(done)]() mutable {
-        card_file_skip_flush(saving.flush, saving.journal, image.data());
-        done.set_value();
+        done.set_value(card_file_skip_flush(saving.flush, saving.journal, image.data()));
     }).detach();
-    skipped.wait_for(300ms);
+    return skipped.wait_for(300ms) == std::future_status::ready && skipped.get();
 }
 
 void card_saving_finish(u32 card, u32 milliseconds) {
@@ -168,7 +170,9 @@ void card_saving_finish(u32 card, u32 milliseconds) {
     if (!saving.writing) return;
     std::vector<u8> newest(saving.image, saving.image + CARD_BYTES);
     guard.unlock();
-    skip_flush(saving, std::move(newest));
+    const bool skipped = skip_flush(saving, std::move(newest));
+    guard.lock();
+    saving.skipped |= skipped;
 }
 
 bool card_saving_is_due(u32 card) {
@@ -179,7 +183,7 @@ bool card_saving_is_due(u32 card) {
 std::string card_saving_failure(u32 card) {
     Saving& saving = savings[card];
     const std::lock_guard guard(saving.mutex);
-    if (saving.path.empty() || !(saving.dirty || saving.writing)) return "";
+    if (saving.path.empty() || saving.skipped || !(saving.dirty || saving.writing)) return "";
     const std::string reason = saving.reason.empty() ? "the disk doesn't answer" : saving.reason;
     return "Memory card " + std::to_string(card + 1) + " could not be saved to " + saving.path + ": " +
            reason;

@@ -449,11 +449,11 @@ TEST_F(MemoryCards, ShutdownWhileTheDiskIsSlowKeepsTheSave) {
         alarm(10);
         for (u16 frame = 64; frame < 128; frame++) transcript(0, write_command(frame, 9));
         memcard_flush_all(1000);
-        _exit(0);
+        _exit(memcard_unsaved().empty() ? 0 : 1);
     }
     int status;
     waitpid(player, &status, 0);
-    EXPECT_TRUE(WIFEXITED(status));
+    EXPECT_EQ(status, 0) << "it counts as saved";
     const std::string saved(64 * 128, 9);
     EXPECT_EQ(read_file(card(1)).substr(64 * 128, 64 * 128), saved);
     open(); // finds the journal, which belongs to the new file
