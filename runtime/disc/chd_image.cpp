@@ -117,6 +117,7 @@ static const u8* read_hunk(ChdImage* image, u32 index) {
     if (chd_read(image->handle, index, oldest->bytes.data()) != CHDERR_NONE) return nullptr;
     oldest->index = index;
     oldest->last_use = ++image->uses;
+    image->hunks_read++;
     return oldest->bytes.data();
 }
 

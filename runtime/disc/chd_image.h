@@ -39,6 +39,7 @@ struct ChdImage {
     std::vector<ChdTrack> tracks;
     std::array<ChdHunk, 4> hunks;
     u64 uses = 0;
+    u64 hunks_read = 0;
 
     ~ChdImage();
 };

@@ -99,7 +99,7 @@ def start(desktop, server):
 
 
 def press(desktop, key):
-    window = desktop.xdotool("search", "--sync", "--onlyvisible", "--name", "Dudivaredu")[0]
+    window = desktop.find_window("Dudivaredu")
     desktop.xdotool("windowactivate", "--sync", window, "key", key)
 
 
