@@ -4,6 +4,9 @@ add_library(imgui STATIC ${IMGUI_FOLDER}/imgui.cpp ${IMGUI_FOLDER}/imgui_draw.cp
                          ${IMGUI_FOLDER}/imgui_widgets.cpp ${IMGUI_FOLDER}/backends/imgui_impl_sdl2.cpp
                          ${IMGUI_FOLDER}/backends/imgui_impl_opengl3.cpp)
 target_include_directories(imgui SYSTEM PUBLIC ${IMGUI_FOLDER})
-target_compile_definitions(imgui PUBLIC IMGUI_DISABLE_DEMO_WINDOWS IMGUI_DISABLE_OBSOLETE_FUNCTIONS)
+target_compile_definitions(imgui PUBLIC IMGUI_DISABLE_DEMO_WINDOWS)
+if(CMAKE_COMPILE_WARNING_AS_ERROR) # elsewhere a later version, which calls more of them obsolete, does as well
+  target_compile_definitions(imgui PUBLIC IMGUI_DISABLE_OBSOLETE_FUNCTIONS)
+endif()
 target_compile_options(imgui PRIVATE -w)
 target_link_libraries(imgui PUBLIC SDL2::SDL2 ${CMAKE_DL_LIBS})
