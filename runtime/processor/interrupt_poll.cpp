@@ -1,6 +1,5 @@
 // The interrupt poll and the delivery of interrupts.
 //   control transfer -> poll -> (interrupt due) -> BIOS handler, nested on the host stack -> long jump back
-//   here
 #include "processor/interrupt_poll.h"
 
 #include "base/environment.h"

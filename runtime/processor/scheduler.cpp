@@ -1,6 +1,5 @@
 // The guest run loop and the transfer of registers to and from the kernel's thread records.
 //   current TCB in guest memory -> CpuContext -> BIOS backend -> (switch, state load: long jump) -> loop
-//   again
 #include "processor/scheduler.h"
 
 #include "base/environment.h"
