@@ -5,7 +5,7 @@
 #include "sound/spu_state.h"
 
 struct SpuShadowVoice {
-    i16 p[4]; // samples before, at and after the voice's place
+    i16 p[4]; // samples around the voice's place, oldest first
     float frac;
     u16 envelope;
     i16 vol_half_left, vol_half_right;

@@ -67,6 +67,12 @@ struct SpuVoice {
 };
 static_assert(offsetof(SpuVoice, samples) == offsetof(SpuVoice, history) + 3 * sizeof(i16));
 
+// The four that the voice's output lies among; the newest stands at its index, and what comes behind a block
+// isn't known yet.
+inline const i16* samples_at_place(const SpuVoice& voice) {
+    return (const i16*)((const u8*)&voice + offsetof(SpuVoice, history)) + voice.sample_index;
+}
+
 // A volume on its way, while its register has bit 15 set.
 struct SpuSweep {
     i16 level;

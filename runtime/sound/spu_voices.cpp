@@ -86,11 +86,6 @@ static i32 interpolate(const i16* oldest, u32 pitch_counter) {
     return (i16)(sum >> 15);
 }
 
-// The newest of the four stands at the voice's index.
-static const i16* samples_at_place(const SpuVoice& voice) {
-    return (const i16*)((const u8*)&voice + offsetof(SpuVoice, history)) + voice.sample_index;
-}
-
 static void step_envelope(SpuVoice& voice, u32 index) {
     VoicePlan& plan = plans[index];
     const i32 counter = voice.envelope_counter + plan.envelope_increment;
