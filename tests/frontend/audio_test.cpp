@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <memory>
 
 static u64 rendered_after(u64 cycles) {
@@ -76,34 +77,129 @@ TEST(AudioResampler, KeepsToneAndLatency) {
     }
 }
 
-// A host that runs the game a hair too fast or too slow: a minute of sound without a gap or a crack.
-TEST(AudioResampler, FollowsTheGamesPace) {
-    for (const double speed : {0.997, 1.003}) {
-        auto resampler = std::make_unique<AudioResampler>();
-        resampler->start(44100, 180);
-        double phase = 0, due = 0, made = 0;
-        i32 before = 0, largest_step = 0, waves = 0;
-        for (int frame = 0; frame < 60 * 60; frame++) {
-            for (made += 735 * speed; made >= 1; made--) {
-                const i16 level = (i16)std::lrint(16000 * std::sin(phase));
-                const SpuFrame sample = {level, level};
-                resampler->write(&sample, 1);
-                phase += 2 * M_PI * 1000 / 44100;
-            }
-            for (due += 735; due >= 512; due -= 512) {
-                SpuFrame piece[512];
-                resampler->read(piece, 512);
-                for (const SpuFrame& heard : piece) {
-                    if (frame > 60) largest_step = std::max(largest_step, std::abs(heard.left - before));
-                    if (frame > 600) waves += before < 0 && heard.left >= 0;
-                    before = heard.left;
-                }
-            }
+// A game that plays a 1 kHz tone, a frame's worth at a time, and a device that takes its pieces steadily.
+struct Tone {
+    static constexpr double LEVEL = 16000;
+    std::unique_ptr<AudioResampler> resampler = std::make_unique<AudioResampler>();
+    std::vector<double> heard;
+    double phase = 0, written = 0, time = 0; // in output frames
+
+    explicit Tone(i32 latency_ms) { resampler->start(44100, latency_ms); }
+
+    void write(u32 count) {
+        std::vector<SpuFrame> frames(count);
+        for (SpuFrame& frame : frames) {
+            frame.left = frame.right = (i16)std::lrint(LEVEL * std::sin(phase));
+            phase += 2 * M_PI * 1000 / 44100;
         }
-        EXPECT_NEAR(waves / 50.0, 1000, 5) << speed;
-        EXPECT_LE(largest_step, 16000 * 2 * M_PI * 1000 / 44100 * 1.02) << speed;
-        EXPECT_EQ(resampler->underruns + resampler->overflows, 0u) << speed;
+        resampler->write(frames.data(), count);
     }
+
+    void read() {
+        SpuFrame piece[512];
+        resampler->read(piece, 512);
+        for (const SpuFrame& frame : piece) heard.push_back(frame.left);
+    }
+
+    void play(double seconds, double speed) {
+        for (const double end = time + seconds * 44100; time < end; time += 512) {
+            for (written = std::max(written, time); written < time + 512; written += 735 / speed) write(735);
+            read();
+        }
+    }
+};
+
+struct Heard {
+    double pitch, level,
+        off_tone;          // Hz; of the tone's; the share of the energy that lies more than 40 Hz from it
+    double quietest, peak; // over 2 ms
+};
+
+static Heard listen(const std::vector<double>& sound, size_t from) {
+    constexpr size_t WINDOW = 22050, STEP = 88;
+    Heard result = {0, 0, 0, 1e9, 0};
+    for (size_t i = from; i < sound.size(); i++) result.pitch += sound[i - 1] < 0 && sound[i] >= 0;
+    result.pitch *= 44100 / (double)(sound.size() - from);
+    for (size_t start = from; start + STEP <= sound.size(); start += STEP) {
+        const auto [low, high] = std::minmax_element(&sound[start], &sound[start] + STEP);
+        result.quietest = std::min(result.quietest, std::max(-*low, *high));
+        result.peak = std::max({result.peak, -*low, *high});
+    }
+    size_t windows = 0;
+    for (size_t start = from; start + WINDOW <= sound.size(); start += WINDOW, windows++) {
+        std::vector<double> part(WINDOW);
+        double energy = 0, near_tone = 0;
+        for (size_t i = 0; i < WINDOW; i++) {
+            part[i] = sound[start + i] * (1 - std::cos(2 * M_PI * (double)i / WINDOW));
+            energy += part[i] * part[i];
+        }
+        for (double frequency = result.pitch - 40; frequency <= result.pitch + 40; frequency += 2) {
+            std::complex<double> sum, turn = std::polar(1.0, 2 * M_PI * frequency / 44100), place = 1;
+            for (const double value : part) sum += value * place, place *= turn;
+            near_tone += 2 * std::norm(sum) / WINDOW;
+        }
+        result.off_tone = std::max(result.off_tone, 1 - near_tone / energy);
+        result.level += std::sqrt(energy / 1.5 / WINDOW * 2) / Tone::LEVEL;
+    }
+    result.level /= (double)windows;
+    return result;
+}
+
+// The host's clock differs from the device's, the computer is too slow for the game, or the player is in a
+// hurry: one tone, without gaps or cracks.
+TEST(AudioResampler, FollowsTheGamesPace) {
+    const struct {
+        double speed, pitch, off_tone;
+    } cases[] = {{0.8, 800, 1e-4}, {0.95, 950, 1e-4},   {0.997, 997, 1e-5},
+                 {1, 1000, 1e-5},  {1.003, 1003, 1e-5}, {4, 1000, 1e-2}};
+    for (const auto& [speed, pitch, off_tone] : cases) {
+        Tone tone(180);
+        tone.play(3, 1);
+        tone.play(20, speed);
+        const Heard heard = listen(tone.heard, 44100);
+        EXPECT_EQ(tone.resampler->underruns, 0u) << speed;
+        EXPECT_GT(heard.quietest, 0.5 * Tone::LEVEL) << speed;
+        EXPECT_LT(heard.peak, 1.01 * Tone::LEVEL) << speed;
+        EXPECT_NEAR(heard.level, 1, 0.03) << speed;
+        const Heard settled = listen(tone.heard, 13 * 44100);
+        EXPECT_NEAR(settled.pitch, pitch, 6) << speed;
+        EXPECT_LT(settled.off_tone, off_tone) << speed;
+    }
+}
+
+// Sound that has piled up before the device was ready, in fast forward, or while the sound server stood
+// still.
+TEST(AudioResampler, IsNotLateForLong) {
+    Tone tone(120);
+    tone.write(9000);
+    tone.read();
+    EXPECT_NEAR(tone.resampler->fill_ms, 120, 1);
+    tone.play(1, 4);
+    tone.play(0.6, 1);
+    EXPECT_NEAR(tone.resampler->fill_ms, 120, 25);
+    tone.write(3500);
+    tone.play(0.6, 1);
+    EXPECT_NEAR(tone.resampler->fill_ms, 120, 25);
+    const Heard heard = listen(tone.heard, 4410);
+    EXPECT_GT(heard.quietest, 0.3 * Tone::LEVEL);
+    EXPECT_LT(heard.peak, 1.01 * Tone::LEVEL);
+}
+
+// A loaded state: what was still to be heard belongs to another time.
+TEST(AudioResampler, ChangesToAnotherTimeWithoutAClick) {
+    Tone tone(60);
+    tone.play(1, 1);
+    tone.resampler->forget();
+    const size_t loaded = tone.heard.size();
+    tone.phase += 2.5;
+    tone.play(1, 1);
+    double sharpest = 0;
+    for (size_t i = 22050; i + 1 < tone.heard.size(); i++)
+        sharpest = std::max(sharpest, std::abs(tone.heard[i - 1] - 2 * tone.heard[i] + tone.heard[i + 1]));
+    EXPECT_LT(sharpest, 600) << "the tone itself has 325";
+    EXPECT_EQ(std::count(&tone.heard[loaded + 500], &tone.heard[loaded + 1500], 0), 1000);
+    EXPECT_GT(listen(tone.heard, loaded + 5000).quietest, 0.99 * Tone::LEVEL);
+    EXPECT_EQ(tone.resampler->underruns, 0u);
 }
 
 // While a menu is open the buffer runs dry. Played from nothing, the sound would crackle for as long as it

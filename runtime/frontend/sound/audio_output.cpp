@@ -106,8 +106,12 @@ static bool output_ready(u32& queued) {
 }
 
 void audio_restart() {
-    seen_underruns = resampler.underruns;
-    if (legacy && stream) SDL_ClearAudioStream(stream);
+    if (stream) {
+        SDL_LockAudioStream(stream);
+        legacy ? (void)SDL_ClearAudioStream(stream) : resampler.forget();
+        SDL_UnlockAudioStream(stream);
+    }
+    audio_fade_in(2);
 }
 
 static void scale(SpuFrame& frame, float factor) {
