@@ -76,6 +76,7 @@ static struct {
 } mash;
 
 bool selfcheck_in_window() { return selfcheck_phase >= ARMED; }
+bool selfcheck_compares() { return selfcheck_phase >= RECORDING; }
 bool selfcheck_is_replaying() { return selfcheck_phase >= LOAD_DUE; }
 bool selfcheck_is_waiting() { return selfcheck_phase == ARMED || selfcheck_phase == LOAD_DUE; }
 

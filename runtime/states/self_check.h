@@ -10,5 +10,6 @@ void selfcheck_frame();                                   // once a frame, when 
 void selfcheck_service(CpuContext* cpu, u32 resume_hint); // at a safe point
 bool selfcheck_is_waiting();                              // for one
 bool selfcheck_in_window();                               // nothing else may touch the machine
+bool selfcheck_compares();                                // frames are recorded, or played again
 bool selfcheck_is_replaying();                            // the pads are not to be read
 int selfcheck_mash_input(u16* buttons);                   // 1 = it plays by itself

@@ -67,7 +67,7 @@ static bool one_in_thirty() {
 
 // As late as possible before the game looks at them.
 static void read_devices_again() {
-    if (!low_latency_input || selfcheck_phase >= 3) return;
+    if (!low_latency_input || selfcheck_compares()) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
     capture_input();
@@ -124,10 +124,10 @@ void frame_pump() {
     if (!selfcheck_in_window()) rewind_capture_due();
     if (!headless_mode) pad_drive_rumble();
     frame_stats_begin();
-    const bool replays = selfcheck_phase >= 3;
-    if (!replays) cdrom_post_load_boost_tick();
+    const bool compares = selfcheck_compares();
+    if (!compares) cdrom_post_load_boost_tick();
     const bool boosted = load_boost_step(), movie_skipped = movie_skip_step();
-    if (!replays) feed_audio(boosted, movie_skipped);
+    if (!compares) feed_audio(boosted, movie_skipped);
     fps_readout_frame();
     bool presented = false;
     if (headless_mode) {

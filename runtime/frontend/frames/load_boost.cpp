@@ -6,7 +6,7 @@
 #include "config/host_choices.h"
 #include "drive/cdrom.h"
 #include "processor/game_entry.h"
-#include "processor/interrupt_poll.h"
+#include "states/self_check.h"
 
 #include <SDL3/SDL_timer.h>
 
@@ -33,7 +33,7 @@ bool load_boost_step() {
     static u32 busy_frames, frames_left;
     const bool busy = disc_is_busy();
     bool boosted = false;
-    if (selfcheck_phase >= 3 || !load_acceleration.active) {
+    if (selfcheck_compares() || !load_acceleration.active) {
         busy_frames = frames_left = 0;
     } else if (busy) {
         boosted = busy_frames >= BUSY_FRAMES_BEFORE_BOOST || frames_left;
@@ -44,7 +44,7 @@ bool load_boost_step() {
         boosted = frames_left > 0;
         frames_left -= boosted;
     }
-    boosted |= selfcheck_phase < 3 && bios_boot_skip_pending();
+    boosted |= !selfcheck_compares() && bios_boot_skip_pending();
     load_boost_frames += boosted;
     log_change(busy_frames, busy, boosted);
     return boosted;

@@ -6,7 +6,7 @@
 #include "drive/cdrom.h"
 #include "movie/mdec.h"
 #include "ports/pads.h"
-#include "processor/interrupt_poll.h"
+#include "states/self_check.h"
 
 constexpr u16 START_HELD = 0xFFF7;
 constexpr i32 FRAMES_BETWEEN_PICTURES = 4;
@@ -29,7 +29,7 @@ static void hurry() {
 bool movie_skip_step() {
     static u64 last_decode;
     static i32 hold;
-    if (!movie_skip.on || selfcheck_phase >= 3) return false;
+    if (!movie_skip.on || selfcheck_compares()) return false;
     const bool new_picture = mdec_last_decode_cycle != last_decode && mdec_last_decode_cycle != MDEC_NEVER;
     last_decode = mdec_last_decode_cycle;
     const bool counts = cdrom_xa_streaming() || movie_skip.without_cd_audio;
