@@ -72,7 +72,7 @@ fetch_source() {
   source_from "$mirror" "$3" "$1=$2" && return
   [ -z "$archive" ] || ! source_from "$archive" "$3" "$1=$2" || return 0
   for release in "$3" forky sid trixie; do
-    echo "$1 $2 is no longer to be had (DEBIAN_ARCHIVE may name an archive): building with what $release has now." >&2
+    echo "$1 $2 is no longer to be had (DEBIAN_ARCHIVE may name an archive): trying what $release has now." >&2
     source_from "$mirror" "$release" "$1" && return
   done
   return 1

@@ -9,8 +9,11 @@ function(add_notice package text)
   set(notices ${notices} ${notice} PARENT_SCOPE)
 endfunction()
 
-string(REPLACE ":" ";" own_libraries "$ENV{CMAKE_PREFIX_PATH}") # built by prepare.sh, in folders called PACKAGE-VERSION
-foreach(library ${own_libraries})
+if(DEFINED ENV{CMAKE_PREFIX_PATH}) # it isn't when the build tool configures anew by itself
+  string(REPLACE ":" ";" own_libraries "$ENV{CMAKE_PREFIX_PATH}")
+  set(OWN_LIBRARIES ${own_libraries} CACHE INTERNAL "What prepare.sh has built, in folders called PACKAGE-VERSION")
+endif()
+foreach(library ${OWN_LIBRARIES})
   get_filename_component(package ${library} NAME)
   string(REGEX REPLACE "-[0-9].*" "" package ${package})
   add_notice(${package} ${library}/debian/copyright)
