@@ -21,7 +21,7 @@ struct DiscTrack {
 };
 
 struct DiscTrackFile {
-    int file;
+    int file; // -1 = music of which nothing was copied: silence
     u32 sector_count;
     u8 raw; // 2352-byte sectors, else 2048
 };
@@ -49,8 +49,9 @@ struct DiscImage {
     ~DiscImage();
 };
 
-// Opens a data file and measures it; 0 when it is no file or empty. The caller closes `file`. Music has whole
-// sectors whatever the file's length; an incomplete one at the end is left out.
+// Opens a data file and measures it; 0 when it is no file, or empty. The caller closes `file`. Music has
+// whole sectors whatever the file's length, and a file without any is a short silence; an incomplete sector
+// at the end is left out.
 int disc_track_file_open(DiscTrackFile* track_file, const std::filesystem::path& path, int only_audio = 0);
 
 // Each answers 1 on success and 0 on failure, and never throws or prints.

@@ -62,6 +62,7 @@ TEST_F(DiscImages, CueSheetLayouts) {
     write_sectors("c", 3, false);
     write_sectors("d", 5);
     std::filesystem::resize_file(folder.path / "d", 5 * SECTOR_BYTES - 100);
+    folder.write("nothing", "");
     const struct {
         const char *name, *sheet, *tracks, *layout;
     } cases[] = {
@@ -84,6 +85,11 @@ TEST_F(DiscImages, CueSheetLayouts) {
          "FILE a BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\nFILE d BINARY\nTRACK 02 AUDIO\nINDEX 01 00:00:00\n"
          "FILE b BINARY\nTRACK 03 AUDIO\nINDEX 01 00:00:00\n",
          "1d 0/0 2a 4/4 3a 8/8 ", "a0 a1 a2 a3 d0 d1 d2 d3 b0 b1 b2 b3 b4 "},
+        {"music of which nothing was copied",
+         "FILE a BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\n"
+         "FILE nothing BINARY\nTRACK 02 AUDIO\nINDEX 00 00:00:00\nINDEX 01 00:02:00\n"
+         "FILE b BINARY\nTRACK 03 AUDIO\nINDEX 01 00:00:00\n",
+         "1d 0/0 2a 4/154 3a 304/304 ", "a0 a1 a2 a3 -*300 b0 b1 b2 b3 b4 "},
         {"sectors before the first track, a title with FILE in it, a second INDEX 01",
          "\xEF\xBB\xBF"
          "FILE a BINARY\nTRACK 01 MODE2/2352\nTITLE \"Profile\"\nINDEX 01 00:00:01\nINDEX 01 00:00:02\n",
@@ -121,7 +127,7 @@ TEST_F(DiscImages, UnusableSheetsAreRefused) {
     EXPECT_FALSE(disc_image_open(&image, folder.path / "folder.cue"));
 }
 
-// The length tells the sector size, except that one ISO in 147 has a length that fits both.
+// Without the mark at the start of a raw sector the length tells; that of one ISO in 147 fits both sizes.
 TEST_F(DiscImages, SectorSizeOfASingleFile) {
     auto user_data_only = [](int sectors, const char* mark) {
         std::string bytes((size_t)sectors * USER_DATA_BYTES, 'x');
@@ -139,7 +145,10 @@ TEST_F(DiscImages, SectorSizeOfASingleFile) {
         {"iso whose length fits both", user_data_only(147, "CD001"), 147, 0},
         {"no volume there", user_data_only(147, "CD002"), 128, 1},
         {"a sync mark at the start", with_sync, 128, 1},
-        {"raw and a little more", std::string(SECTOR_BYTES * 1000 + 100, 'x'), 1148, 0},
+        {"the same, cut in the middle of its last sector", with_sync.substr(0, with_sync.size() - 1000), 127,
+         1},
+        {"the same, with a few bytes behind it", with_sync + "\r\n", 128, 1},
+        {"neither", std::string(SECTOR_BYTES * 1000 + 100, 'x'), 1148, 0},
     };
     for (const auto& c : cases) {
         ASSERT_TRUE(disc_image_open(&image, folder.write("disc.img", c.bytes))) << c.name;
