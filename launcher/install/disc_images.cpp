@@ -4,13 +4,13 @@
 #include "work/files.h"
 #include "work/game_folders.h"
 
+#include "disc/boot_executable.h"
 #include "disc/disc_image.h"
 #include "disc/iso9660.h"
 
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -62,27 +62,6 @@ long long DiscImageSize(const std::string& path) {
     return sum;
 }
 
-// The value of BOOT, "cdrom:\ABCD_123.45;1", is the path of the file that the console starts.
-static std::string FindBootPath(const std::string& system_cnf) {
-    std::istringstream lines(system_cnf);
-    for (std::string line; std::getline(lines, line);) {
-        const size_t equals = line.find('=');
-        if (equals != std::string::npos && ascii_lower(Trim(line.substr(0, equals))) == "boot")
-            return Trim(line.substr(equals + 1));
-    }
-    return "";
-}
-
-static std::string SerialOfBootPath(const std::string& path) {
-    const std::string name = path.substr(path.find_last_of("\\:/") + 1);
-    std::string serial;
-    for (const char c : name.substr(0, name.find(';'))) {
-        if (c == '.') continue;
-        serial += c == '_' ? '-' : ascii_upper(c);
-    }
-    return serial;
-}
-
 // The file with the disc's first track, empty when there is none.
 static std::string DataFileOf(const std::string& path) {
     std::string data_file = path;
@@ -96,11 +75,7 @@ static std::string DataFileOf(const std::string& path) {
 
 std::string ReadDiscSerial(const std::string& path) {
     const std::string data_file = DataFileOf(path);
-    DiscImage image;
-    if (data_file.empty() || !disc_image_open(&image, data_file)) return "";
-    std::string text(USER_DATA_BYTES, '\0');
-    text.resize(iso9660_read_file(&image, "SYSTEM.CNF", text.data(), (u32)text.size()));
-    return SerialOfBootPath(FindBootPath(text));
+    return data_file.empty() ? "" : disc_serial(data_file);
 }
 
 bool EndsWithinASector(const std::string& path) {

@@ -129,6 +129,7 @@ static std::string PlanCopy(DiscCopy& copy, const GameInfo& game, const std::str
     if (copy.serial.empty())
         return "That is not a PlayStation disc image, or its tracks are missing. Choose the .cue file of your " +
                title + " disc image, with its .bin beside it.";
+    if (!game.FindDiscVariant(copy.serial) && boot_executable_is_cut(image)) return BOOT_EXECUTABLE_IS_CUT;
     if (!game.FindDiscVariant(copy.serial))
         return "That is " + DescribeDisc(copy.serial) + ", not " + title + ". Choose your " + title +
                " disc image.";

@@ -18,3 +18,7 @@ std::vector<u8> read_boot_executable(const std::filesystem::path& disc, std::str
 bool boot_executable_is_cut(const std::filesystem::path& disc); // the image ends before it does
 inline constexpr char BOOT_EXECUTABLE_IS_CUT[] =
     "This disc image was copied only in part: it ends before the game's program does. Copy it again.";
+
+// What the disc is known by: "ABCD-12345" where the program is called ABCD_123.45. Many games call it PSX.EXE
+// or MAIN.EXE; these are told apart by what it is, as in "PSXEXE-89ABCDEF". Empty when there is no program.
+std::string disc_serial(const std::filesystem::path& disc);

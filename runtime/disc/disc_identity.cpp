@@ -260,3 +260,18 @@ DiscInspection disc_inspect(const fs::path& path, const std::string& expected_se
     if (requirement) disc_check_netplay_requirement(&disc, *requirement);
     return disc;
 }
+
+std::string disc_explain_archive(const fs::path& path) {
+    static const struct {
+        std::string_view start;
+        const char* name;
+    } archives[] = {
+        {"PK\3\4", "a ZIP"}, {"7z\xBC\xAF\x27\x1C", "a 7z"}, {"Rar!", "a RAR"}, {"\x1F\x8B", "a GZ"}};
+    char start[8] = "";
+    std::ifstream(path, std::ios::binary).read(start, sizeof start);
+    for (const auto& archive : archives)
+        if (std::string_view(start, sizeof start).starts_with(archive.start))
+            return std::string("This is ") + archive.name +
+                   " archive, not a disc image. Unpack it, and choose the .cue, .iso or .chd file that was in it.";
+    return {};
+}

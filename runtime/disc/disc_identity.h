@@ -48,3 +48,6 @@ void disc_check_netplay_requirement(DiscInspection* disc, const NetplayDiscRequi
 
 std::string disc_region_from_serial(std::string_view serial);
 std::string disc_find_boot_serial(std::string_view bytes); // the first boot file reference in them
+
+// For the player who has chosen an archive in place of the disc image in it; empty when it is none.
+std::string disc_explain_archive(const std::filesystem::path& path);

@@ -11,7 +11,6 @@
 #include "frontend/start/startup.h"
 
 #include <algorithm>
-#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -56,25 +55,9 @@ static DiscImageSelection resolve_disc_setting(const fs::path& disc, const fs::p
     return disc.empty() ? DiscImageSelection{} : disc_resolve_image_path(resolve_against_dir(base, disc));
 }
 
-// What the player may have chosen instead of a disc image.
-static const char* archive_name(const fs::path& path) {
-    static const struct {
-        std::string_view start;
-        const char* name;
-    } archives[] = {
-        {"PK\3\4", "a ZIP"}, {"7z\xBC\xAF\x27\x1C", "a 7z"}, {"Rar!", "a RAR"}, {"\x1F\x8B", "a GZ"}};
-    char start[8] = "";
-    std::ifstream(path, std::ios::binary).read(start, sizeof start);
-    for (const auto& archive : archives)
-        if (std::string_view(start, sizeof start).starts_with(archive.start)) return archive.name;
-    return nullptr;
-}
-
 // For players; the reason for those who know discs follows it.
 static std::string explain_disc(const DiscInspection& disc, const fs::path& path) {
-    if (const char* archive = archive_name(path))
-        return std::string("This is ") + archive +
-               " archive, not a disc image. Unpack it, and choose the .cue, .iso or .chd file that was in it.";
+    if (const std::string archive = disc_explain_archive(path); !archive.empty()) return archive;
     if (!disc.cd001_found) return "This file holds no game disc, or only a part of one.";
     if (boot_executable_is_cut(path)) return BOOT_EXECUTABLE_IS_CUT;
     return "This is another game's disc.";
@@ -84,7 +67,7 @@ static std::string explain_disc(const DiscInspection& disc, const fs::path& path
 static bool check_disc_image(Startup& startup, const fs::path& path) {
     const std::string expected = expected_disc_serial(startup.game, path);
     const DiscInspection disc = disc_inspect(path, expected, 0, 0, 0, nullptr);
-    startup.disc_serial = disc.serial;
+    startup.disc_serial = disc.serial.empty() ? disc_serial(path) : disc.serial;
     const bool serial_fits = expected.empty() || disc.serial_matches;
     std::string message = disc.error;
     if (!disc.opened) {

@@ -1,0 +1,33 @@
+// Which file of a disc the console starts, and what the disc is known by.
+#include "disc/boot_executable.h"
+
+#include "support/small_disc.h"
+#include "support/temp_folder.h"
+
+#include <gtest/gtest.h>
+
+TEST(BootExecutable, IsWhatTheBiosWouldStart) {
+    const TempFolder folder;
+    const std::string program(5000, 'p');
+    const struct {
+        const char *system_cnf, *name, *serial;
+    } cases[] = {
+        {"BOOT = cdrom:\\ABCD_123.45;1\r\nTCB = 4\r\n", "ABCD_123.45", "ABCD-12345"},
+        {"tcb=4\nboot=cdrom:abcd_123.45 argument", "ABCD_123.45", "ABCD-12345"},
+        {"BOOT=MAIN.EXE;1", "MAIN.EXE", "MAINEXE-17207894"},
+        {"BOOT = cdrom:\\PSX.EXE;1", "PSX.EXE", "PSXEXE-17207894"},
+        {"", "PSX.EXE", "PSXEXE-17207894"},
+        {"", "GAME.EXE", ""},
+        {"BOOT2 = cdrom0:\\ABCD_123.45;1", "ABCD_123.45", ""},
+        {"BOOT = cdrom:\\OTHER.EXE;1", "PSX.EXE", ""},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.system_cnf);
+        const auto disc = folder.write("disc.iso", small_program_disc(each.system_cnf, each.name, program));
+        EXPECT_EQ(disc_serial(disc), each.serial);
+        std::string name;
+        EXPECT_EQ(read_boot_executable(disc, name).size(), *each.serial ? program.size() : 0);
+    }
+    const auto other = folder.write("other.iso", small_program_disc("", "PSX.EXE", program + "q"));
+    EXPECT_NE(disc_serial(other), "PSXEXE-17207894") << "another game whose program has the same name";
+}
