@@ -53,6 +53,8 @@ void pgxp_vertex_cache_invalidate(void);
 void pgxp_vertex_cache_suspend(void); // with the records
 void pgxp_vertex_cache_resume(void);
 int pgxp_vertex_cache_lookup(u32 word, i32* x, i32* y);
+int pgxp_vertex_was_projected(
+    u32 word); // to this place lately; where several were, none has a precise position
 void pgxp_vertex_cache_stats(u32* lookups, u32* hits, u32* stale, u32* conflicts);
 
 // Instructions that the processor has executed.

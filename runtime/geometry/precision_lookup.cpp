@@ -100,6 +100,11 @@ int pgxp_vertex_cache_lookup(u32 word, i32* x, i32* y) {
     return 1;
 }
 
+int pgxp_vertex_was_projected(u32 word) {
+    const CachedPosition* const entry = cached_vertex(word);
+    return entry && !is_stale(entry);
+}
+
 // Agreement with the integer vertex.
 
 // Positions that were projected anew may lie some pixels off the rougher result of the hardware.

@@ -11,12 +11,14 @@
 #include "gpu/widescreen_hooks.h"
 
 #include <map>
+#include <set>
 
 // What the services answer; the linker sends the GPU's calls here.
 static int margin, is_2d_screen, geometry_correction, hud_dropped;
 static bool gl_active;
 static const HudItem* hud_item;
 static std::map<u32, PrecisionRecord> records; // by guest address
+static std::set<u32> projected;                // words of vertices whose records were lost on their way
 
 extern "C" {
 void __wrap_psx_fatal_halt(const char* message) {
@@ -48,6 +50,7 @@ int __wrap_pgxp_vertex_lookup(u32 address, u32 word, int, int, i32* x, i32* y, u
 int __wrap_pgxp_vertex_lookup_keep_stats(u32 address, u32 word, int x, int y, i32* px, i32* py, u16* z) {
     return __wrap_pgxp_vertex_lookup(address, word, x, y, px, py, z);
 }
+int __wrap_pgxp_vertex_was_projected(u32 word) { return projected.count(word) != 0; }
 int __wrap_gl_wide_drawing_active() { return gl_active; }
 }
 
@@ -108,6 +111,14 @@ TEST_F(Placement, ASpriteWithFourPreciseVerticesIsDrawnAsTriangles) {
     precise(7, at(8, 8), 8, 8);
     packet(sprite);
     EXPECT_NE(taken().find("textured"), std::string::npos);
+
+    records.clear();
+    projected = {at(0, 0), at(8, 0), at(0, 8)};
+    packet(sprite);
+    EXPECT_EQ(taken(), "sprite 0 0 8 8 0 0 0 0 0000\n");
+    projected.insert(at(8, 8));
+    packet(sprite);
+    EXPECT_NE(taken().find("textured"), std::string::npos) << "its neighbours are drawn at precise positions";
 }
 
 TEST_F(Placement, WideVerticesBeyondTheWordsLimit) {
@@ -232,6 +243,30 @@ TEST_F(Placement, AdaptiveModeWidensThePictureAndMovesTheHudOut) {
     widescreen_corner_hud = 1;
     packet({0x2C808080, at(0, 0), 0, at(320, 0), 0xFF, at(0, 100), 0x6300, at(320, 100), 0x63FF});
     EXPECT_EQ(taken().substr(0, 32), "stretched_sprite -53 0 426 100 0");
+}
+
+TEST_F(Placement, AShadedBackdropGoesOnBesideThePicture) {
+    set_drawing_area(0, 0, 319, 239);
+    const auto quad = [](int x0, int y0, int x1, int y1) {
+        packet({0x38000000, at(x0, y0), 0, at(x1, y0), 0xFF, at(x0, y1), 0xFF, at(x1, y1)});
+        return taken();
+    };
+    const auto drawn = [](int x0, int y0, int x1, int y1) {
+        std::ostringstream text;
+        text << "shaded " << x0 << ' ' << y0 << " 0000 " << x1 << ' ' << y0 << " 0000 " << x0 << ' ' << y1
+             << " 001F\nshaded " << x0 << ' ' << y1 << " 001F " << x1 << ' ' << y0 << " 0000 " << x1 << ' '
+             << y1 << " 001F\n";
+        return text.str();
+    };
+    EXPECT_EQ(quad(0, 0, 320, 240), drawn(0, 0, 320, 240));
+    adaptive();
+    EXPECT_EQ(quad(0, 0, 320, 240), drawn(-53, 0, 373, 240));
+    EXPECT_EQ(quad(-20, -20, 340, 260), drawn(-53, -20, 373, 260));
+    EXPECT_EQ(quad(0, 0, 319, 100), drawn(-53, 0, 373, 100)) << "a band of a sky";
+    EXPECT_EQ(quad(-20, 0, 340, 100), drawn(-20, 0, 340, 100)) << "a wall of the scene";
+    EXPECT_EQ(quad(10, 0, 320, 240), drawn(10, 0, 320, 240));
+    gp0({0xE5000000 | 120u << 11 | 160}); // coordinates from the middle
+    EXPECT_EQ(quad(-160, -120, 160, 120), drawn(-53, 0, 373, 240));
 }
 
 TEST_F(Placement, WhatLiesInTheMarginIsStillDrawn) {
