@@ -2,6 +2,7 @@
 // header. This is their map. It is linked into every program that holds a console and runs before main, so
 // that no way to start one can miss it. Windows, reports and save states connect themselves when a player's
 // run begins: other programs do without.
+#include "bios/bios_modules.h"
 #include "bus/capture.h"
 #include "bus/dma.h"
 #include "bus/memory_bus.h"
@@ -15,6 +16,7 @@
 #include "processor/hook_registry.h"
 #include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/native_overlays.h"
+#include "states/state_file.h"
 #include "widescreen/sites.h"
 
 static constexpr BusListener disc_to_overlays = {nullptr, nullptr, overlay_capture_preserve_outgoing,
@@ -27,7 +29,8 @@ static constexpr BusListener disc_to_overlays = {nullptr, nullptr, overlay_captu
     widescreen_changed = interpreter_sites_update;        // gpu tells widescreen: the game computes otherwise
     guarded_store = code_guards_note_store;               // bus tells processor: a store may change code
     block_loaded = mark_code_pages_written;               // bus tells processor: so may a whole block
-    bus_listener = &disc_to_overlays; // bus tells overlays: a disc or a save state replaces code
+    bus_listener = &disc_to_overlays;        // bus tells overlays: a disc or a save state replaces code
+    savestate_exchange_bios = bios_exchange; // states tells bios: a state calls into another image
     // processor asks overlays: is there compiled code for this address?
     native_library_source = {overlay_demand_load, overlay_cache_knows_entry};
 

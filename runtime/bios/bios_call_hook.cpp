@@ -157,7 +157,8 @@ static u32 set_event(CpuContext* ctx, u32 status, EventStatus value) {
 static u32 run_event_function(CpuContext* ctx, u32 function) {
     const u32 bytes = ctx->read32(0xA0000124);
     const EventTable events{ctx->read32(0xA0000120), bytes / EVENT_BYTES};
-    if (!event_fallback_on || !events.address || bytes < EVENT_BYTES || bytes > EVENT_TABLE_MAX) return 0;
+    const bool here = event_fallback_on && psx_bios_image.info.deliver_event_return;
+    if (!here || !events.address || bytes < EVENT_BYTES || bytes > EVENT_TABLE_MAX) return 0;
     if (function == 7) return deliver_event(ctx, events);
     if (function == 8) return open_event(ctx, events);
     const u32 index = ctx->gpr[A0] & 0xFFFF;

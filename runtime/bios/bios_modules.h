@@ -19,6 +19,9 @@ extern const GeneratedBiosModule openbios_module __attribute__((weak));
 // image is run before it has a module.
 const GeneratedBiosModule* interpreted_bios_backend(const BiosImageInfo* info);
 
+// For any image, too, but beside compiled code: only the BIOS's own is interpreted.
+extern const GeneratedBiosModule uncompiled_bios_module;
+
 C_LINKAGE_END
 
 #ifdef __cplusplus
@@ -37,4 +40,8 @@ bool activate_bios(const BiosSelection& selection);
 std::span<const GeneratedBiosModule* const> bios_backends(); // registered ones, the linked ones first
 const GeneratedBiosModule* bios_backend_find_shipped();
 bool bios_backend_any_user_image(); // one is compiled in that the player must bring
+
+// For save states, whose kernel calls into the ROM that it came from: that one takes the place of the present
+// one. Without `image` it must be one that this run has had. False: nothing changed.
+bool bios_exchange(u32 checksum, const u8* image);
 #endif

@@ -35,6 +35,15 @@ u8* scratchpad_base() { return scratchpad; }
 void guest_ram_clear_low16() { memset(guest_ram, 0, 16); }
 u32 bios_checksum_get() { return bios_checksum; }
 
+u32 bios_checksum_of(const u8* image) {
+    u32 sum = 0, word;
+    for (u32 offset = 0; offset < BIOS_ROM_BYTES; offset += 4) {
+        memcpy(&word, image + offset, 4);
+        sum += word;
+    }
+    return sum;
+}
+
 u32 enhancement_alloc(u32 length, u32 alignment) {
     if (alignment == 0) alignment = 1;
     if (length == 0 || alignment > 4096 || (alignment & (alignment - 1))) return 0;

@@ -24,7 +24,7 @@ extern u32 guest_ram_mask;
 extern i32 ram_8mb_switch; // takes effect at the next reset
 extern u8 scratchpad[SCRATCHPAD_BYTES + SPARE_BYTES];
 extern u8 bios_rom[BIOS_ROM_BYTES + SPARE_BYTES];
-extern u32 bios_checksum; // wrapping sum of the ROM's words
+extern u32 bios_checksum;
 extern u8 enhancement_memory_1[ENHANCEMENT_BYTES_1];
 extern u8 enhancement_memory_2[ENHANCEMENT_BYTES_2];
 extern u32 enhancement_memory_len1; // bytes in use; only these are mapped
@@ -39,6 +39,7 @@ u8* guest_ram_base(void);
 u8* scratchpad_base(void);
 void guest_ram_clear_low16(void);
 u32 bios_checksum_get(void);
+u32 bios_checksum_of(const u8* image); // wrapping sum of its words
 
 // A zeroed block beyond the console's own memory: its KSEG0 address, or 0.
 u32 enhancement_alloc(u32 length, u32 alignment);

@@ -44,12 +44,7 @@ void load_bios_file(const char* path) {
         fprintf(stderr, "FATAL: BIOS file %s is %zu bytes (expected %d)\n", path, bytes, BIOS_ROM_BYTES);
         exit(1);
     }
-    bios_checksum = 0;
-    for (u32 offset = 0; offset < BIOS_ROM_BYTES; offset += 4) {
-        u32 word;
-        memcpy(&word, bios_rom + offset, 4);
-        bios_checksum += word;
-    }
+    bios_checksum = bios_checksum_of(bios_rom);
 }
 
 void cpu_context_init(CpuContext* ctx) {

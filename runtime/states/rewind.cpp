@@ -3,6 +3,7 @@
 #include "base/environment.h"
 #include "base/osd.h"
 #include "board/clock.h"
+#include "board/guest_memory.h"
 #include "drive/cdrom.h"
 #include "gpu/gpu.h"
 #include "movie/mdec.h"
@@ -39,7 +40,7 @@ using SlotPointer = std::unique_ptr<SnapshotSlot>;
 static std::vector<SlotPointer> rewind_table; // oldest first
 static std::future<SlotPointer> fresh_slot;   // for the next snapshot, while there is room for more
 static struct {
-    u32 bios_id, entry;
+    u32 entry;
     bool ready, capture_pending;
     u32 frame, tries;
     i32 last_capture;
@@ -111,11 +112,10 @@ static void prepare_slot() {
     });
 }
 
-void rewind_init(u32 bios_id, u32 entry) {
+void rewind_init(u32 entry) {
     if (!rewind_enabled()) return;
     rewind_shutdown();
-    store = {.bios_id = bios_id,
-             .entry = entry,
+    store = {.entry = entry,
              .ready = true,
              .capture_pending = false,
              .frame = 0,
@@ -189,7 +189,7 @@ static void capture(CpuContext* cpu, u32 resume_hint) {
     }
     SlotPointer slot = slot_or_off();
     if (!slot) return;
-    savestate_write(slot->blob, machine, store.bios_id, store.entry, false);
+    savestate_write(slot->blob, machine, bios_checksum, store.entry, false);
     slot->key = store.frame;
     sample_displayed_picture(slot->picture);
     rewind_table.push_back(std::move(slot));
@@ -208,7 +208,7 @@ static u32 load_snapshot(CpuContext* cpu) {
     }
     const auto slot = std::ranges::find(rewind_table, view.load_key, [](const auto& s) { return s->key; });
     const u32 pc =
-        slot == rewind_table.end() ? 0 : savestate_restore((*slot)->blob, store.bios_id, store.entry, cpu);
+        slot == rewind_table.end() ? 0 : savestate_restore((*slot)->blob, bios_checksum, store.entry, cpu);
     osd_show_toast(pc ? "Rewind loaded" : "Rewind failed", 1200);
     if (!pc) return 0;
     savestate_post_load_reset(cpu);

@@ -10,7 +10,7 @@ void rewind_snap_depth(u32 snapshots);
 void rewind_snap_interval(u32 frames);
 int rewind_enabled(); // PSX_REWIND and its like win over the settings
 
-void rewind_init(u32 bios_id, u32 entry);
+void rewind_init(u32 entry);
 void rewind_shutdown();
 void rewind_capture_due();                             // once a frame
 void rewind_service(CpuContext* cpu, u32 resume_hint); // at a safe point

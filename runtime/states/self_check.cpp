@@ -52,7 +52,7 @@ struct Mismatches {
 };
 
 static CpuContext* machine;
-static u32 bios, game_entry;
+static u32 game_entry;
 static u32 boundary, next_window, deadline; // frames since the start
 static u32 passed, failed, mash_edges;
 
@@ -85,14 +85,14 @@ static u32 env_clamped(const char* name, u32 standard, u32 lowest, u32 highest) 
     return text ? (u32)std::clamp<ull>(strtoull(text, nullptr, 10), lowest, highest) : standard;
 }
 
-void selfcheck_init(CpuContext* cpu, u32 bios_id, u32 entry) {
+void selfcheck_init(CpuContext* cpu, u32 entry) {
     selfcheck_phase = OFF;
     if (!env_flag("PSX_RB_SELFCHECK", 0)) return;
     if (!hle_scheduler_enabled()) {
         fprintf(stderr, "vantrel: selfcheck disabled — requires the HLE scheduler (rewind longjmp)\n");
         return;
     }
-    machine = cpu, bios = bios_id, game_entry = entry;
+    machine = cpu, game_entry = entry;
     settings = {.interval = env_clamped("PSX_RB_SELFCHECK_INTERVAL", 600, 120, 1000000),
                 .span = env_clamped("PSX_RB_SELFCHECK_SPAN", 32, 4, LONGEST_SPAN),
                 .prime = env_clamped("PSX_RB_SELFCHECK_PRIME", 1, 0, 4),
@@ -404,7 +404,7 @@ static bool interrupt_near() { return i_stat & i_mask || irq_recheck_deadline > 
 static void take_snapshot(CpuContext* cpu, u32 resume_hint) {
     static CpuContext context;
     if (interrupt_near() || !savestate_context_at(cpu, resume_hint, &context)) return;
-    savestate_write(window.snapshot, context, bios, game_entry, false);
+    savestate_write(window.snapshot, context, bios_checksum, game_entry, false);
     window.music = cd_audio_ring;
     window.frame = frame_number;
     window.index = 0;
@@ -432,7 +432,7 @@ static void print_before_load() {
 // The pc to go on at; 0 = the running game goes on.
 static u32 load_snapshot(CpuContext* cpu) {
     print_before_load();
-    const u32 pc = savestate_restore(window.snapshot, bios, game_entry, cpu);
+    const u32 pc = savestate_restore(window.snapshot, bios_checksum, game_entry, cpu);
     if (!pc) {
         abort_window("snap load failed");
         return 0;

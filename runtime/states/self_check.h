@@ -5,7 +5,7 @@
 
 #include "board/cpu_context.h"
 
-void selfcheck_init(CpuContext* cpu, u32 bios_id, u32 entry);
+void selfcheck_init(CpuContext* cpu, u32 entry);
 void selfcheck_frame();                                   // once a frame, when the pads have been read
 void selfcheck_service(CpuContext* cpu, u32 resume_hint); // at a safe point
 bool selfcheck_is_waiting();                              // for one

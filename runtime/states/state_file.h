@@ -26,6 +26,12 @@ void savestate_write(StateBytes& out, const CpuContext& cpu, u32 bios_id, u32 en
 std::string savestate_write_file(const CpuContext& cpu, u32 bios_id, u32 entry,
                                  const std::filesystem::path& path);
 
+// Puts the BIOS with this checksum in the present one's place; without an image it must be one that this run
+// has had. False: nothing changed.
+extern bool (*savestate_exchange_bios)(u32 checksum, const u8* image);
+// The image that a block with a whole header brings along; empty without one.
+StateBytes savestate_bios(StateView blob);
+
 // What speaks against the header, separated by commas; empty when it is acceptable.
 std::string savestate_check_header(StateView blob, u32 bios_id, u32 entry);
 // The serial of the disc with which a file was saved; empty when it has none, or is no state.

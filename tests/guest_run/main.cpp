@@ -260,12 +260,12 @@ void power_on() {
     const PgxpSettings geometry = {0, 0, 0, (float)plain.pgxp_tolerance, plain.pgxp_position_fallback, 0, 0};
     pgxp_apply_env_overrides(&geometry, nullptr); // PSX_PERSPECTIVE_TEXTURING=1 and its like
     cpu_context_init(&machine);
-    if (!options.states.empty()) savestate_init_dirs(options.states, bios_checksum, 0x80010000, "bios", 0);
+    if (!options.states.empty()) savestate_init_dirs(options.states, 0x80010000, "bios", 0);
     if (options.rewind_frame) {
         rewind_set_setting(1);
-        rewind_init(bios_checksum, 0x80010000);
+        rewind_init(0x80010000);
     }
-    selfcheck_init(&machine, bios_checksum, 0x80010000);
+    selfcheck_init(&machine, 0x80010000);
     if (options.load >= 0) savestate_request_load(options.load);
     const char* const precise = getenv("PSX_PRECISE_SLICE");
     precise_slice_enabled = precise && *precise == '1';

@@ -30,10 +30,11 @@ struct Rewind : HostGuest {
         gpu_init();
         gpu_write_gp1(0x03000000); // display on
         std::filesystem::remove_all("saves");
-        savestate_init_dirs("saves", 1, 2, "bios", 0);
+        bios_checksum = 1;
+        savestate_init_dirs("saves", 2, "bios", 0);
         rewind_set_setting(1);
         rewind_snap_interval(4);
-        rewind_init(1, 2);
+        rewind_init(2);
     }
     ~Rewind() override {
         rewind_shutdown();

@@ -31,6 +31,7 @@ struct States : HostGuest {
         gpu_init();
         gte_sync_derived_regs(&ctx);
         ctx.resume_pc = PC;
+        bios_checksum = BIOS;
         for (u32 i = 0; i < 0x10000; i++) guest_ram[i] = (u8)(i * 7);
         gpu_vram[777] = 0x1234;
     }
@@ -64,6 +65,46 @@ static std::string difference(const StateBytes& a, const StateBytes& b) {
 }
 
 static void set_word(StateBytes& bytes, size_t at, u32 value) { memcpy(bytes.data() + at, &value, 4); }
+
+// An update brings another BIOS, while the state's kernel calls into its own.
+TEST_F(States, BringTheBiosThatTheyWereSavedWith) {
+    const auto put_in = [](u8 filling) {
+        memset(bios_rom, filling, BIOS_ROM_BYTES);
+        bios_checksum = bios_checksum_of(bios_rom);
+        psx_bios_image.info.shipped = 1;
+        return bios_checksum;
+    };
+    const auto save = [this](bool compress) {
+        StateBytes bytes;
+        savestate_write(bytes, ctx, bios_checksum, ENTRY, compress);
+        return bytes;
+    };
+    const u32 old_bios = put_in(1);
+    const StateBytes old_state = save(true);
+    psx_bios_image.info.shipped = 0; // one of the player's own isn't handed on
+    const StateBytes bare = save(true);
+
+    const u32 new_bios = put_in(2);
+    const StateBytes snapshot = save(false);
+    EXPECT_EQ(savestate_restore(bare, new_bios, ENTRY, &ctx), 0u);
+    StateBytes wrong = old_state;
+    set_word(wrong, 8, old_bios + 1);
+    EXPECT_EQ(savestate_restore(wrong, new_bios, ENTRY, &ctx), 0u);
+    StateBytes cut = old_state;
+    cut.pop_back();
+    EXPECT_EQ(savestate_restore(cut, new_bios, ENTRY, &ctx), 0u);
+    EXPECT_EQ(bios_checksum, new_bios);
+    EXPECT_EQ(bios_rom[BIOS_ROM_BYTES - 1], 2);
+
+    EXPECT_EQ(savestate_restore(old_state, new_bios, ENTRY, &ctx), PC);
+    EXPECT_EQ(bios_checksum, old_bios);
+    EXPECT_EQ(bios_rom[BIOS_ROM_BYTES - 1], 1);
+    const StateBytes saved_again = save(true);
+    EXPECT_EQ(savestate_restore(snapshot, old_bios, ENTRY, &ctx), PC) << "rewound to before the load";
+    EXPECT_EQ(bios_rom[0], 2);
+    EXPECT_EQ(savestate_restore(saved_again, new_bios, ENTRY, &ctx), PC);
+    EXPECT_EQ(bios_rom[0], 1);
+}
 
 TEST_F(States, ComeBackWhole) {
     for (const bool compressed : {false, true}) {
@@ -219,7 +260,7 @@ TEST_F(States, TheStartOfTheGameIsKeptOnce) {
 TEST_F(States, SavingWaitsForASafePollAndKeepsTheOldFile) {
     namespace fs = std::filesystem;
     fs::remove_all("saves");
-    savestate_init_dirs("saves", BIOS, ENTRY, "bios", 0);
+    savestate_init_dirs("saves", ENTRY, "bios", 0);
     EXPECT_FALSE(savestate_request_save(12));
     ASSERT_TRUE(savestate_request_save(0));
     exception_state = 1;

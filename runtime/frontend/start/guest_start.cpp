@@ -95,19 +95,19 @@ int prepare_save_states(Startup& startup) {
         if (startup.game.discs.size() > 1)
             snprintf(savestate_disc_token, sizeof savestate_disc_token, "_disc%d", disc_number(startup));
         savestate_disc_serial = startup.disc_serial;
-        savestate_init_dirs(startup.card_folder, bios_checksum, entry, state_folder().c_str(),
+        savestate_init_dirs(startup.card_folder, entry, state_folder().c_str(),
                             shipped ? shipped->info->second_checksum : 0);
         const UserSettings& settings = startup.settings;
         rewind_set_setting(settings.rewind.value);
         rewind_snap_depth((u32)settings.rewind_depth.value);
         rewind_snap_interval((u32)settings.rewind_interval.value);
-        rewind_init(bios_checksum, entry);
+        rewind_init(entry);
         plug_menus_in();
         const i32 slot = env_decimal("PSX_LOAD_SLOT", -1);
         if (slot >= 0 && slot < 12 && savestate_request_load(slot))
             printf("vantrel: PSX_LOAD_SLOT=%d staged\n", slot);
     }
-    selfcheck_init(&machine, bios_checksum, entry);
+    selfcheck_init(&machine, entry);
     return GO_ON;
 }
 

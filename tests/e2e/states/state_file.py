@@ -12,6 +12,7 @@ ORDER = [CPU, RAM, SCRATCHPAD, INTERRUPTS, COUNTERS, CLOCK, GPU, VRAM, SPU, SOUN
 FIXED_SIZES = {CPU: 131 * 4, RAM: RAM_BYTES, SCRATCHPAD: 1024, INTERRUPTS: 12, COUNTERS: 48, CLOCK: 8, VRAM: 1024 * 512 * 2, SPU: 3120,
                SOUND_RAM: 512 << 10, DRIVE: 4935, DMA: 253, ICACHE: 4096, CODE_PAGES: RAM_BYTES // 4096 // 8, STARTED: 4}
 CHECKSUM = 19  # CRC-32 of all that stands before it; older files have none
+BIOS = 21  # the image whose words add up to the header's number
 
 
 class Cursor:
@@ -63,6 +64,8 @@ def read(data):
         sections[number] = unpack(encoding, file.take(length))
     assert sections.pop(CHECKSUM) == struct.pack("<I", zlib.crc32(before)), "the checksum"
     assert file.at == len(data), "something behind the last section"
+    image = sections.pop(BIOS, b"")
+    assert len(image) == (512 << 10 if bios else 0) and sum(struct.unpack(f"<{len(image) // 4}I", image)) % 2**32 == bios, "the BIOS"
     assert list(sections) == ORDER, list(sections)
     for number, size in FIXED_SIZES.items():
         assert len(sections[number]) == size, (number, len(sections[number]))

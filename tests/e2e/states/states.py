@@ -2,7 +2,7 @@
 """Save states of the sample's race: a fresh process goes on exactly where the state was taken, and whatever happens to
 a file, no save is lost and no game is harmed.
 
-states.py SAMPLE_RUN DISC FOLDER KILLS
+states.py SAMPLE_RUN DISC OTHER_BIOS FOLDER KILLS
 """
 import concurrent.futures
 import os
@@ -16,7 +16,7 @@ import time
 
 import state_file
 
-runner, disc, folder, kills = sys.argv[1], sys.argv[2], pathlib.Path(sys.argv[3]), int(sys.argv[4])
+runner, disc, other_bios, folder, kills = *sys.argv[1:4], pathlib.Path(sys.argv[4]), int(sys.argv[5])
 SAVED, END = 1100, 2000
 ENTRY = 0x80010000  # of the sample
 shutil.rmtree(folder, ignore_errors=True)
@@ -50,9 +50,9 @@ slot = next((folder / "saves").glob("*/state_*_slot03.pst"))
 assert len(set(pixels)) > 50, "the slot's picture shows nothing"
 
 
-def check_loaded(name, number):
+def check_loaded(name, number, *options):
     """The guest's text comes out of its memory, so the lines from before the save are there again, too."""
-    text = run(name, "--frames", END - SAVED, "--load", number, pads=held)
+    text = run(name, "--frames", END - SAVED, "--load", number, *options, pads=held)
     lines = race(text)
     assert "LOADED slot" in text and len(lines) >= len(expected) - 1 and lines == expected[:len(lines)], text
 
@@ -73,6 +73,12 @@ for version in 7, 8:
     older = slot.with_name(slot.name.replace("slot03", f"slot0{version}"))
     older.write_bytes(state_file.write(identity, sections, version))
     check_loaded(f"version{version}", version)
+
+# An update has brought another BIOS: the race goes on with the one that it was saved with, and so it does when it is saved again.
+check_loaded("updated", 3, "--bios", other_bios, "--save", "1:4")
+check_loaded("updated_and_saved", 4, "--bios", other_bios)
+text = run("updated_without_image", "--frames", 30, "--load", 7, "--bios", other_bios)
+assert "reject — bios=" in text and "LOAD FAILED slot 7" in text, text
 
 # The machine as it is when the game's first instruction is due: the whole race comes out of it.
 started = folder / "started.pst"
