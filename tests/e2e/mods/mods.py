@@ -139,6 +139,11 @@ class Run:
             path = folder / "mods/bundled" / re.search('id = "(.+?)"', text)[1] / "1.0.0/manifest.toml"
             path.parent.mkdir(parents=True, exist_ok=True)
             path.write_text(text)
+            self.photo = folder / "home/pictures/2026/a.jpg"
+            self.photo.parent.mkdir(parents=True)
+            self.photo.write_text("the player's")
+            (folder / "mods/packages").mkdir()
+            (folder / "mods/packages/from.an.archive").symlink_to("../../home")
         self.game.program = folder / "modded_game"
         self.folder = folder
 
@@ -189,6 +194,7 @@ def main(display):
         "and without them": left.title == modded.title and left.course == modded.course and left.car > 5000,
         "a plain one gets them": joined.title == modded.title and joined.course == plain.course
                                  and "reapplied mod plan" in joined.log,
+        "what a mod's link leads to stays where it is": modded.photo.exists(),
         "the player's disc is untouched": track.read_bytes() == stock,
     }
     for what, holds in checks.items():
