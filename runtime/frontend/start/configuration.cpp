@@ -41,9 +41,15 @@ void explain_missing_file(const std::string& prompt, const char* option) {
             prompt.c_str(), option);
 }
 
+// It may name commands to run. One that only lies in the folder that the program was started from may have
+// come with a disc: the player has to name it.
 static fs::path find_description(const Startup& startup) {
     const std::string& given = startup.options.game_path;
-    const fs::path found = resolve_data_file(given.empty() ? "game.toml" : given, startup.program);
+    if (given.empty()) {
+        const fs::path folder = find_file_upward(startup.folder(), "game.toml");
+        return folder.empty() ? folder : folder / "game.toml";
+    }
+    const fs::path found = resolve_data_file(given, startup.program);
     return found.empty() ? fs::path(given) : found;
 }
 
