@@ -39,8 +39,7 @@ static int64_t Milliseconds() {
 }
 
 GameProcess::GameProcess() {
-    std::error_code ignored;
-    std::filesystem::create_directories(DataRoot(), ignored);
+    MakeDataRoot();
     lock = open(PlayingLock().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     LookForOthers();
 }

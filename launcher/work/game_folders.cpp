@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace cvf::hub {
 
@@ -28,6 +30,17 @@ std::string DataRoot() {
     static const std::string& root = // stays, as the definition does
         *new std::string(AbsolutePath(UserDataHome() + "/" + Hub().data_dir_name));
     return root;
+}
+
+void MakeDataRoot() {
+    const std::string root = DataRoot();
+    std::error_code ignored;
+    std::filesystem::create_directories(std::filesystem::path(root).parent_path(), ignored);
+    struct stat folder;
+    if (mkdir(root.c_str(), 0700) == 0 || stat(root.c_str(), &folder) != 0) return;
+    // Launchers used to make it as systems make every folder. Other rights are the player's choice.
+    const mode_t rights = folder.st_mode & 07777;
+    if (folder.st_uid == geteuid() && (rights == 0755 || rights == 0775)) chmod(root.c_str(), 0700);
 }
 
 std::string CacheDir() { return DataRoot() + "/cache"; }

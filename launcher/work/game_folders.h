@@ -1,5 +1,5 @@
 // Where everything of the launcher and its games lies on the disk, and what is installed there. Nothing
-// is created here.
+// but the data root is created here.
 #pragma once
 
 #include "work/hub.h"
@@ -11,6 +11,7 @@ namespace cvf::hub {
 std::string LauncherDir();  // of the running program
 std::string UserDataHome(); // $XDG_DATA_HOME, else ~/.local/share
 std::string DataRoot();     // below it, of this product; fixed at the first call
+void MakeDataRoot();        // closed to other users, who could read saves there, and lock files
 std::string CacheDir();
 std::string PlayingLock(); // a file, locked while a game runs or saves are exchanged
 std::string LauncherSettingsPath();

@@ -53,3 +53,21 @@ TEST(GameFolders, FollowTheEnvironmentAndTheInstalledDisc) {
     EXPECT_EQ(InstallState(game), ProgramMissing);
     std::filesystem::current_path("/");
 }
+
+// In a folder that others can enter they could read saves, and lock cards and installations.
+TEST(GameFolders, AreClosedToOtherUsers) {
+    const TempFolder home;
+    setenv("XDG_DATA_HOME", (home.path / "share").c_str(), 1);
+    SetHub(PindleDashmire(sample_discs));
+    const auto rights = [] { return (unsigned)std::filesystem::status(DataRoot()).permissions(); };
+    MakeDataRoot();
+    EXPECT_EQ(rights(), 0700u);
+    const struct {
+        unsigned before, after;
+    } cases[] = {{0755, 0700}, {0775, 0700}, {0750, 0750}, {02770, 02770}};
+    for (const auto& each : cases) {
+        std::filesystem::permissions(DataRoot(), std::filesystem::perms(each.before));
+        MakeDataRoot();
+        EXPECT_EQ(rights(), each.after);
+    }
+}

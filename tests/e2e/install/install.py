@@ -74,12 +74,19 @@ def play(desktop):
     (program / "files.txt").write_text("")
     (program / "game.toml.new/in the way").mkdir(parents=True)
     hands = Pad(out / "game.script")
+    for name in (".gitignore", ".env"):  # that of somebody who keeps the home folder in a repository, too
+        (home / name).write_text("PSX_OVERLAY_CAPTURES=elsewhere/captures.json")
     process = run(desktop, "--test-play", "0", LD_PRELOAD=str(game_rig), HOST_RIG_REFRESH="60", HOST_RIG_SCRIPT=str(hands.script))
     wait_until(games, "the game")
     start_the_race(desktop, hands, "4_race.png")
     subprocess.run(["kill", *map(str, games())])  # one that compiles overlays may have ended
     if process.wait(240):
         fail(f"the launcher ended with {process.returncode}: {out / 'log.txt'}")
+    told = (out / "log.txt").read_text()
+    if "[xlate] loaded " not in told or f"capture store = {program}/" not in told or (home / "elsewhere").exists():
+        fail(f"the game takes the home folder for its own: {out / 'log.txt'}")
+    if data.stat().st_mode & 0o77:
+        fail("other users can read the saves")
     if (program / "files.txt").read_text():
         fail("the game program was exchanged after all")
 
