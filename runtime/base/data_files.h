@@ -9,6 +9,8 @@
 // of the AppImage.
 std::filesystem::path executable_dir(const char* program_path);
 
+std::filesystem::path running_appimage(); // that holds this program; empty: it runs from a folder
+
 bool path_exists(const std::filesystem::path& path); // anything of that name; an error counts as no
 
 std::filesystem::path absolute_path(const std::filesystem::path& path, std::error_code& error);
