@@ -3,6 +3,7 @@
 
 #include "base/checksums.h"
 #include "base/host_services.h"
+#include "base/own_files.h"
 #include "base/replace_file.h"
 #include "bios/bios_call_hook.h"
 #include "bios/bios_images.h"
@@ -437,10 +438,13 @@ const GeneratedBiosModule* bios_backend_build_or_load(const fs::path& image, con
     if (!profile) return fail(reason, "no shipped profile matches this image (size/CRC)");
     if (const GeneratedBiosModule* known = identify_bios(image, nullptr, nullptr)) return known;
 
+    if (const fs::path cache = program_folder / "cache"; !claim_folder(cache))
+        return fail(reason, "{} belongs to somebody else", cache.string());
     const fs::path path = bios_module_cache_path(program_folder, *profile);
     if (is_file(path)) {
-        const GeneratedBiosModule* cached = module_unchanged(path) ? load_bios_module(path, *profile, reason)
-                                                                   : fail(reason, "module file damaged");
+        const bool sound = !is_somebody_elses(path) && module_unchanged(path);
+        const GeneratedBiosModule* cached =
+            sound ? load_bios_module(path, *profile, reason) : fail(reason, "module file damaged");
         if (cached) return cached;
         bios_module_log("cached module {} rejected: {} (rebuilding)", path.string(), *reason);
         std::error_code error;

@@ -68,8 +68,25 @@ def races(name, cache, **variables):
     return end.stdout, end.stderr
 
 
+def start_with_code_of_another_user():
+    """In a folder that several share, the first one's code would run with the rights of all others."""
+    os.chown(game / "cache", 1234, 1234)
+    text = out / "another_user.txt"
+    with open(text, "w") as log:
+        run = subprocess.Popen([game / "Pindle_Dashmire_Recompiled", "--headless", "--disc", sample / "sample.cue"], cwd=out,
+                               env=clean, stdout=log, stderr=subprocess.STDOUT)
+    wait_until(lambda: "executing from PC=" in text.read_text() or run.poll() is not None, "the game")
+    run.send_signal(signal.SIGTERM)
+    assert run.wait(240) == 0, f"another user's code: status {run.returncode}"
+    assert f"the code in {game}/cache is not run: it belongs to somebody else" in text.read_text()
+    loader = json.loads((out / "psx_last_run_report.json").read_text())["overlay_loader"]
+    assert not loader["active"] and not loader["loads"], loader
+    os.chown(game / "cache", 0, 0)
+
+
 shutil.rmtree(out, ignore_errors=True)
 copy_game_folder(source, game, without=())
+(out / "game.toml").write_text("As it may come with a downloaded disc. It is nobody's business where the game is started.")
 interpreter = toolchain / "python" / "bin" / "python3"
 interpreter.write_text(f"#!/bin/sh\necho started >> '{compilations}'\n" + interpreter.read_text())
 report = play("first", 100)
@@ -78,6 +95,8 @@ json.loads((game / "overlay_captures.json").read_text())
 assert compile_runs() >= 1
 play("second", 1000)
 assert compile_runs() <= 2, "the compiler starts for nothing"
+if os.geteuid() == 0:
+    start_with_code_of_another_user()
 
 # The same libraries once more, where the stack grows by other steps.
 filled, wrong = out / "filled", out / "wrong"
