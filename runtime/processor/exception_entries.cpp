@@ -108,10 +108,10 @@ void psx_break_exception(CpuContext*, u32 code, u32 pc) {
 void psx_overflow_exception(CpuContext* ctx) { crash_halt("OVERFLOW @ PC=0x%08X", ctx->resume_pc); }
 
 void crash_note_and_halt(const char* text) {
-    if (FILE* file = fopen("psx_crash.txt", "w")) {
-        fprintf(file, "%s\n", text);
-        fclose(file);
-    }
+    static char buffer[1100];
+    ReportText note{buffer, sizeof buffer};
+    note.add("%s\n", text);
+    note.write_file("psx_crash.txt");
     psx_fatal_halt(text);
 }
 

@@ -30,6 +30,14 @@ TEST(ReplaceFile, LeavesTheNewOrTheOldFileAndNothingElse) {
         << "the card, the folder and two that stay";
 }
 
+TEST(ReplaceFile, WritesNothingThroughALinkThatLiesInItsWay) {
+    const TempFolder folder;
+    folder.write("other", "of the player's");
+    fs::create_symlink("other", folder.path / ("card.mcd." + std::to_string(getpid()) + ".tmp"));
+    EXPECT_EQ(replace_file(folder.path / "card.mcd", "saved"), "");
+    EXPECT_EQ(folder.read("card.mcd") + folder.read("other"), "savedof the player's");
+}
+
 TEST(FileContent, IsEmptyForWhatCannotBeReadToItsEnd) {
     const TempFolder folder;
     const std::string bytes("\0\r\n\xFF", 4);

@@ -54,6 +54,21 @@ TEST(ReportText, AFileThatFindsNoRoomLeavesTheOldOne) {
     EXPECT_EQ(folder.read("report"), buffer);
 }
 
+// Whoever may write to the folder that a program runs in could have laid it there.
+TEST(ReportText, AFileIsNotWrittenThroughALink) {
+    const TempFolder folder;
+    const std::filesystem::path other = folder.write("other", "of the player's"),
+                                report = folder.path / "report";
+    char buffer[] = "a report";
+    const ReportText text = {buffer, sizeof buffer, sizeof buffer - 1};
+    for (const char* name : {"report", "report.new"})
+        std::filesystem::create_symlink(other, folder.path / name);
+    EXPECT_TRUE(text.write_file(report.c_str()));
+    EXPECT_EQ(folder.read("report"), buffer);
+    EXPECT_FALSE(std::filesystem::is_symlink(report));
+    EXPECT_EQ(folder.read("other"), "of the player's");
+}
+
 TEST(Messages, LongLinesBreakAtSpacesAndPathsAtSlashes) {
     EXPECT_EQ(wrap_lines("one two three four", 9), "one two \nthree \nfour");
     EXPECT_EQ(wrap_lines("/home/player/saves/card", 13), "/home/player/\nsaves/card");

@@ -22,6 +22,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <functional>
 #include <gtest/gtest.h>
 #include <random>
@@ -423,8 +424,8 @@ static std::string report_in(const std::string& folder) {
 }
 
 static void enter(const char* folder) {
-    std::system((std::string("rm -rf ") + folder + " && mkdir -p " + folder).c_str());
-    if (chdir(folder) != 0) abort();
+    const std::string anew = std::string("rm -rf ") + folder + " && mkdir -p " + folder;
+    if (std::system(anew.c_str()) != 0 || chdir(folder) != 0) abort();
     install_crash_handlers();
 }
 
@@ -477,11 +478,17 @@ TEST(StartAndEnd, ASignalEndsAProgramWhoseMachineHangs) {
     }
 }
 
-// A pipe that nobody reads stands for the disk.
+// Takes the place of the system's call, which waits for the disk.
+static bool disk_answers = true;
+int rename(const char* from, const char* to) noexcept {
+    while (!disk_answers) pause();
+    return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
 TEST(StartAndEnd, ADiskThatDoesNotAnswerKeepsNoProgram) {
     const auto end_by = [](int signal) {
         enter(OUT_FOLDER "/dead_disk");
-        mkfifo("psx_last_run_report.json.new", 0600);
+        disk_answers = false;
         raise(signal);
         exit(0);
     };
