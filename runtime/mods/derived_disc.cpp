@@ -20,6 +20,7 @@
 #include <fstream>
 #include <future>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -31,6 +32,8 @@ using namespace std::chrono_literals;
 
 bool (*derived_disc_progress)(const std::string& mod, double done);
 static std::atomic<bool> given_up;
+
+constexpr u64 LARGEST_DISC = 100 * 60 * 75 * 2352ull; // positions end at 99 minutes, 59 seconds, 74 sectors
 
 static bool has_size(const fs::path& path, u64 size) {
     std::error_code error;
@@ -50,8 +53,10 @@ static fs::path mod_stock_image_source(const fs::path& disc, std::string& error)
     return sheet.files.empty() ? fs::path() : sheet.files[0].path;
 }
 
+// A patch of a few bytes can stand for more than the disk holds, so the system stops the decoder at
+// `most_bytes`.
 static bool mod_run_xdelta3(const fs::path& decoder, const fs::path& source, const fs::path& patch,
-                            const fs::path& output, std::string& error) {
+                            const fs::path& output, u64 most_bytes, std::string& error) {
     const std::string words[] = {decoder, "-f", "-n", "-d", "-s", source, patch, output};
     std::vector<char*> arguments;
     for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
@@ -61,6 +66,8 @@ static bool mod_run_xdelta3(const fs::path& decoder, const fs::path& source, con
         error = "cannot start trusted xdelta3 decoder";
         return false;
     }
+    const rlimit limit = {most_bytes, most_bytes};
+    prlimit(child, RLIMIT_FSIZE, &limit, nullptr);
     int status = 0; // stays so where the system tells nobody: what was written is checked anyway
     for (pid_t ended = 0; ended == 0 || (ended < 0 && errno == EINTR);) {
         if (given_up) kill(child, SIGKILL);
@@ -109,12 +116,20 @@ static bool make_image(const ModPlanDerivedDisc& disc, const std::string& name, 
              !failure && room.available < disc.output_size)
         error = fmt::format("{}: there is no room for its disc image, which needs {} MB in {}", name,
                             disc.output_size / 1000000 + 1, output.parent_path().string());
+    else if (disc.output_size > LARGEST_DISC)
+        error = name + ": its disc image would be larger than any disc";
     if (!error.empty()) return false;
     printf("vantrel: building derived disc for %s...\n", name.c_str());
     fflush(stdout);
-    if (!mod_run_xdelta3(decoder, source, disc.patch, output, error)) return false;
+    fs::remove(output, failure); // it may be a link that came with a mod
+    const std::string wrong_size = name + ": derived disc has the wrong output size";
+    const u64 one_too_many = disc.output_size + 1;
+    if (!mod_run_xdelta3(decoder, source, disc.patch, output, one_too_many, error)) {
+        if (has_size(output, one_too_many)) error = wrong_size;
+        return false;
+    }
     if (!has_size(output, disc.output_size))
-        error = name + ": derived disc has the wrong output size";
+        error = wrong_size;
     else if (sha256_of_file(output) != disc.output_sha256)
         error = name + ": derived disc checksum failed";
     else if (!flush_file(output))

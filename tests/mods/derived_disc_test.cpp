@@ -9,6 +9,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <set>
@@ -31,18 +34,22 @@ struct DerivedDisc : testing::Test {
             "REM sheet\r\nfile \"Data of it.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n"
             "FILE music.bin BINARY\r\n  TRACK 02 AUDIO\r\n    PREGAP 00:02:00\r\n    INDEX 01 00:00:00\r\n");
         folder.write("changed.bin", changed);
-        ASSERT_EQ(system(fmt::format("cd {} && xdelta3 -e -s 'disc/Data of it.bin' changed.bin patch",
-                                     folder.path.string())
-                             .c_str()),
-                  0);
         package.id = "p";
         package.name = "Package";
         plan.packages = {&package};
-        plan.derived_discs = {{"vcdiff", folder.path / "patch", sha256_of_file(folder.path / "patch"),
-                               changed.size(), sha256_of_file(folder.path / "changed.bin"), "p"}};
+        plan.derived_discs = {{"vcdiff", folder.path / "patch", "", changed.size(),
+                               sha256_of_file(folder.path / "changed.bin"), "p"}};
+        make_patch();
         setenv("VANTREL_XDELTA3", "/usr/bin/xdelta3", 1);
     }
     void TearDown() override { unsetenv("VANTREL_XDELTA3"); }
+
+    void make_patch() {
+        const std::string command =
+            "cd " + folder.path.string() + " && xdelta3 -e -f -s 'disc/Data of it.bin' changed.bin patch";
+        ASSERT_EQ(system(command.c_str()), 0);
+        plan.derived_discs[0].patch_sha256 = sha256_of_file(folder.path / "patch");
+    }
 
     std::string build(const std::string& disc = "game.cue") {
         error.clear();
@@ -84,6 +91,37 @@ TEST_F(DerivedDisc, takes_the_place_of_older_ones) {
     const std::string made = plan.derived_discs[0].output_sha256;
     EXPECT_THAT(left, testing::ElementsAre(testing::_, testing::_, "fingerprints.txt"));
     EXPECT_TRUE(left.contains(made + ".bin") && left.contains(made + ".cue"));
+}
+
+// A patch of a few hundred bytes for an image of 256 MB, which says that it makes a small one.
+TEST_F(DerivedDisc, never_takes_more_room_than_its_mod_says) {
+    ModPlanDerivedDisc& made = plan.derived_discs[0];
+    std::filesystem::resize_file(folder.write("changed.bin", ""), 256 << 20);
+    make_patch();
+    EXPECT_LT(std::filesystem::file_size(made.patch), 10000u);
+    static double most;
+    derived_disc_progress = [](const std::string&, double done) {
+        most = std::max(most, done);
+        return true;
+    };
+    EXPECT_EQ(build(), "Package: derived disc has the wrong output size");
+    EXPECT_LT(most * (double)made.output_size, 100 << 20);
+    derived_disc_progress = nullptr;
+    made.output_size = 1100000000;
+    EXPECT_EQ(build(), "Package: its disc image would be larger than any disc");
+    EXPECT_TRUE(std::filesystem::is_empty(mods / "cache"));
+}
+
+// The mod's archive may have brought them.
+TEST_F(DerivedDisc, is_not_written_through_a_link) {
+    folder.write("thesis", "of the player's");
+    std::filesystem::create_directories(mods / "cache");
+    std::filesystem::create_symlink(
+        folder.path / "thesis",
+        mods / "cache" / fmt::format("{}.tmp.{}", plan.derived_discs[0].output_sha256, getpid()));
+    EXPECT_EQ(build(), "");
+    EXPECT_EQ(folder.read("thesis"), "of the player's");
+    EXPECT_TRUE(std::filesystem::is_regular_file(std::filesystem::symlink_status(derived)));
 }
 
 // The player is told what takes so long, and may give up.
