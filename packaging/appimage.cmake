@@ -6,7 +6,8 @@ set(packaging ${CMAKE_CURRENT_LIST_DIR})
 
 find_path(FUSE_HEADERS fuse_lowlevel.h PATH_SUFFIXES fuse3 REQUIRED) # squashfuse's header wants to find it
 add_custom_command(OUTPUT ${APPIMAGE_RUNTIME}
-                   COMMAND ${CMAKE_C_COMPILER} -std=gnu11 -Os -Wall -Wextra -static -s -Wl,--no-warnings -I${FUSE_HEADERS}
+                   COMMAND ${CMAKE_C_COMPILER} -std=gnu11 -Os -Wall -Wextra -fstack-protector-strong -D_FORTIFY_SOURCE=2
+                           -static-pie -s -Wl,-z,now -Wl,--no-warnings -I${FUSE_HEADERS}
                            "-DPROGRAM=\"bin/$<TARGET_FILE_NAME:launcher_program>\"" -o ${APPIMAGE_RUNTIME}
                            ${packaging}/runtime.c -lsquashfuse_ll -lsquashfuse -lfuse3 -lz -lzstd
                    DEPENDS ${packaging}/runtime.c COMMENT "AppImage runtime" VERBATIM)
