@@ -7,6 +7,7 @@
 #include "gpu/gpu_state.h"
 #include "gpu/primitive_checks.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/shown_scene.h"
 #include "gpu/widescreen.h"
 #include "gpu/widescreen_hooks.h"
 
@@ -309,6 +310,7 @@ static void gpu_fill_rect() {
     const int width = ((w[2] & 0x3FF) + 15) & ~15, height = w[2] >> 16 & 0x1FF;
     gpu_drawn_pixels += (u32)(width * height);
     active_backend->fill_rect(x, y, width, height, colour15(w[0]));
+    note_flat_pixels(x, y, width, height);
     if (widescreen_mode == 2 && !widescreen_is_2d_screen() && fill_reaches_wide_surface(x))
         backend_call<&RendererBackend::fill_wide_rows>(x, y, height, colour15(w[0]));
 }
@@ -317,6 +319,7 @@ static void copy_vram() {
     const Rect from = vram_rect(w[1], w[3]), to = vram_rect(w[2], w[3]);
     gpu_drawn_pixels += (u32)(from.w * from.h);
     active_backend->copy_rect(from.x, from.y, to.x, to.y, from.w, from.h);
+    note_flat_pixels(to.x, to.y, from.w, from.h);
 }
 
 static void start_upload() {

@@ -8,6 +8,7 @@
 #include "gpu/gpu_state.h"
 #include "gpu/hud_analysis.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/shown_scene.h"
 #include "gpu/widescreen.h"
 #include "gpu/widescreen_hooks.h"
 
@@ -67,6 +68,7 @@ void gpu_finish_vram_upload() {
             std::max(gpu.colour24_edge, std::min<u32>(gpu.upload_x + gpu.upload_w, VRAM_WIDTH));
     gpu.gp0_state = GP0_IDLE;
     gpu.upload_words_left = 0;
+    note_flat_pixels(gpu.upload_x, gpu.upload_y, gpu.upload_w, gpu.upload_h);
     if (vram_uploaded) vram_uploaded(gpu.upload_x, gpu.upload_y, gpu.upload_w, gpu.upload_h);
 }
 
@@ -244,6 +246,7 @@ static void note_offscreen_polygon(u32 command) {
         scene.offscreen_count = 0;
     }
     if (++scene.offscreen_count != 4) return;
+    note_scene();
     if (frame - scene.offscreen_marked_frame <= SLOWEST_GAME) scene.offscreen_frame = frame;
     scene.offscreen_marked_frame = frame;
 }
@@ -262,6 +265,7 @@ void gpu_execute_packet() {
     count_packet(command);
     if (command >= 0x20 && command <= 0x7F) trace_sprite_packet(command);
     if (command >> 4 == 3) gpu_bookkeeping.scene.shaded_polygon_frame = (u32)frame_number;
+    if (widescreen_mode && command >= 0x20 && command <= 0x7F) note_drawing();
     if (widescreen_mode && command >> 5 == 1) note_offscreen_polygon(command);
 
     if (!is_drawn_twice(command)) return gpu_execute_command(command);

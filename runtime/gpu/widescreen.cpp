@@ -8,6 +8,7 @@
 #include "gpu/display.h"
 #include "gpu/gpu_state.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/shown_scene.h"
 #include "gpu/widescreen_hooks.h"
 #include "movie/mdec.h"
 
@@ -88,6 +89,7 @@ void widescreen_forget_scene() {
     gpu_bookkeeping.scene = {long_past, long_past, long_past, long_past, long_past, 0, 0};
     scene_activity = {long_past, 0, 0, long_past, long_past, long_past, 0};
     scene = {};
+    forget_drawn_scenes();
     shown = {0 - MOST_OF_A_MENU - 1, 0}; // the running picture may have been projected before
     decide_anew();
 }
@@ -177,6 +179,8 @@ int widescreen_is_2d_screen() {
     if (widescreen_mode == 2 && rules.latch_callback) return latched(answer.flat, answer.movie);
     return answer.flat || answer.movie;
 }
+
+int widescreen_mod_decides() { return rules.flat_callback || rules.latch_callback; }
 
 int widescreen_active() { return widescreen_mode == 2 && !widescreen_is_2d_screen(); }
 

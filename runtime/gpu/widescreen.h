@@ -28,6 +28,7 @@ void widescreen_set_gameplay_state(u32 address, const u32* values,
 void widescreen_set_3d_callback(int (*callback)(void));
 void widescreen_set_force_2d_callback(int (*callback)(void));
 void widescreen_set_screen_latch_callback(int (*callback)(void));
+int widescreen_mod_decides(void); // when a scene is over
 
 // Columns on each side. Those that the game computes with (widescreen/site_values.h) may be more.
 i32 widescreen_margin(void);

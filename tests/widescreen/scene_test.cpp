@@ -4,6 +4,7 @@
 #include "bus/memory_bus.h"
 #include "geometry/scene_activity.h"
 #include "gpu/gpu.h"
+#include "gpu/shown_scene.h"
 #include "gpu/widescreen.h"
 #include "gpu/widescreen_hooks.h"
 #include "movie/mdec.h"
@@ -166,6 +167,54 @@ TEST_F(Scene, goes_on_at_once_in_a_loaded_state) {
     widescreen_state_loaded();
     EXPECT_EQ(widescreen_is_2d_screen(), 1);
     EXPECT_EQ(widescreen_awaits_margins(), 0);
+}
+
+// The game says at once that it has left the race, whose last pictures are still to be shown.
+TEST_F(Scene, keeps_its_last_picture_wide_until_the_game_shows_another) {
+    display_aspect_num = 16, display_aspect_den = 9;
+    const auto draw_at = [](u32 row) {
+        gpu_write_gp0(0xE3000000 | row << 10);
+        gpu_write_gp0(0xE4000000 | (row + 239) << 10 | 319);
+        draw_far();
+    };
+    const auto show = [](u32 row) { gpu_write_gp1(0x05000000 | row << 10); };
+    const auto race = [&] {
+        begin(2);
+        gpu_write_gp1(0x06C60260);
+        gpu_write_gp1(0x07040010);
+        set_state(IN_RACE);
+        for (const u32 row : {0, 240, 0, 240}) {
+            show(240 - row);
+            draw_at(row);
+            pass(2);
+        }
+        EXPECT_FALSE(display_shows_2d());
+        psx_write32(STATE, 0);
+        pass(1);
+        EXPECT_TRUE(widescreen_is_2d_screen());
+    };
+    race();
+    EXPECT_FALSE(display_shows_2d());
+    EXPECT_EQ(displayed_extra_width(), 106);
+    show(240); // the race's very last picture, while a menu is drawn
+    draw_at(0);
+    pass(1);
+    EXPECT_FALSE(display_shows_2d());
+    show(0);
+    EXPECT_TRUE(display_shows_2d());
+    EXPECT_EQ(displayed_extra_width(), 0);
+
+    race();
+    pass(42); // since it was drawn: 45
+    EXPECT_FALSE(display_shows_2d());
+    pass(1);
+    EXPECT_TRUE(display_shows_2d());
+
+    race();
+    gpu_write_gp0(0x02000000); // black over a part of it
+    gpu_write_gp0(10 << 16);
+    gpu_write_gp0(16 << 16 | 16);
+    EXPECT_TRUE(display_shows_2d());
 }
 
 // The answer counts for a whole frame: half a picture isn't drawn otherwise than the other half.

@@ -6,7 +6,7 @@
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"
 #include "gpu/renderer_backend.h"
-#include "gpu/widescreen.h"
+#include "gpu/shown_scene.h"
 #include "movie/mdec.h"
 
 #include <algorithm>
@@ -103,10 +103,9 @@ static bool read_wide_display(const DisplayGeometry& display, i32 width, i32 sca
 }
 
 Picture read_picture(const DisplayGeometry& display, const PixelRoom& room) {
-    const bool movie = display.colour24,
-               two_dimensional = movie || widescreen_hold || widescreen_is_2d_screen();
+    const bool movie = display.colour24, two_dimensional = movie || widescreen_hold || display_shows_2d();
     const i32 drawn = active_backend->get_internal_scale(), scale = movie ? 1 : std::min(drawn, SCALE_MAX);
-    const i32 wide = display.width + (two_dimensional ? 0 : widescreen_extra_width()),
+    const i32 wide = display.width + (two_dimensional ? 0 : displayed_extra_width()),
               height = display.height * scale;
 
     watch_for_movie(movie);

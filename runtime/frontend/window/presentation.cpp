@@ -21,6 +21,7 @@
 #include "gpu/opengl/presentation.h"
 #include "gpu/opengl/wide_surfaces.h"
 #include "gpu/renderer_backend.h"
+#include "gpu/shown_scene.h"
 #include "gpu/widescreen.h"
 #include "movie/mdec.h"
 
@@ -251,7 +252,7 @@ static bool keeps_its_shape(bool pillarboxed) {
 // when asked to.
 static bool show_with_opengl(const DisplayGeometry& display) {
     const bool read_out = display.colour24 || video.force_cpu_present;
-    const bool two_dimensional = widescreen_hold || widescreen_is_2d_screen();
+    const bool two_dimensional = widescreen_hold || display_shows_2d();
     const bool movie = mdec_decoded_recently(3);
     gl_set_static_screen(read_out || two_dimensional || movie || host_frame_unpaced());
     follow_frame_blending();
@@ -259,7 +260,7 @@ static bool show_with_opengl(const DisplayGeometry& display) {
         watch_for_movie(false);
         const bool pillarboxed = two_dimensional || widescreen_get_enabled();
         gl_set_static_screen_flag(two_dimensional && movie);
-        if (!two_dimensional && widescreen_extra_width() &&
+        if (!two_dimensional && displayed_extra_width() &&
             gl_present_wide_display(display.x, display.y, display.height, video.antialiasing))
             return true;
         gl_present_display(display.x, display.y, display.width, display.height, video.antialiasing,
@@ -275,8 +276,8 @@ static bool show_with_opengl(const DisplayGeometry& display) {
 }
 
 static void trace_picture(const DisplayGeometry& display) {
-    const bool two_dimensional = display.colour24 || widescreen_hold || widescreen_is_2d_screen();
-    const i32 wider = two_dimensional ? 0 : widescreen_extra_width();
+    const bool two_dimensional = display.colour24 || widescreen_hold || display_shows_2d();
+    const i32 wider = two_dimensional ? 0 : displayed_extra_width();
     present_trace_record(two_dimensional ? PRESENTED_2D
                          : wider         ? PRESENTED_WIDE
                                          : PRESENTED_GAME,
