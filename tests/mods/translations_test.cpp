@@ -301,6 +301,32 @@ TEST_F(Translations, PicturesWhereTheyAppear) {
               "{\"applied_now\":1,\"patches\":[{\"x\":1022,\"y\":5,\"w\":2,\"h\":2,\"applied\":3}]}");
 }
 
+TEST_F(Translations, RowsWithASlipAreTold) {
+    const std::pair<const char*, const char*> rows[] = {
+        {"[[entry]]\nsrc_hex = '8341 8342'\nen = 'AB'", "src_hex"},
+        {"[[entry]]\nsource = '83418342'\nen = 'AB'", "src_hex"},
+        {"[[glyph_label]]\naddr = 0x80020000\nwidth = 4\nen = 'AB'", "src_hex"},
+        {"[[glyph_label]]\nwidth = 4\nsrc_hex = '8341'\nen = 'AB'", "addr"},
+        {"[[glyph_label]]\naddr = 0x80020000\nwidth = 1\nsrc_hex = '8341'\nen = 'AB'", "width"},
+        {"[[vram_patch]]\nx = 1023\ny = 0\nw = 2\nh = 1\nsrc_hex = '00000000'\nen_hex = '00000000'", "VRAM"},
+        {"[[vram_patch]]\nx = 0\ny = 0\nw = 2\nh = 1\nsrc_hex = '00000000'\nen_hex = '000000'", "pixels"},
+        {"[[msg_sep]]\nadr = 0x80020000", "addr"},
+    };
+    const std::string good = "[[entry]]\nsrc_hex = '83418342'\nen = 'AB'\n";
+    for (const auto& [row, reason] : rows) {
+        const std::string printed = load(good + row + "\n" + good + row);
+        const size_t told = printed.find("rows.toml: 2 row(s) left out, the first in line 4: ");
+        EXPECT_NE(told, printed.npos) << printed;
+        EXPECT_LT(printed.find(reason, told), printed.find('\n', told)) << printed;
+        EXPECT_NE(printed.find("loaded 2 entries"), printed.npos) << printed;
+    }
+    // Not yet translated, or in another language.
+    for (const char* row : {"[[entry]]\nsrc_hex = 'x'\nen = ''", "[[entry]]\nsrc_hex = 'x'\nfr = 'AB'",
+                            "[[vram_patch]]\nx = 0\nfr_hex = '00'"})
+        EXPECT_EQ(load(row).find("left out"), std::string::npos) << row;
+    EXPECT_EQ(load(rows[0].first, "jp").find("left out"), std::string::npos);
+}
+
 TEST_F(Translations, BrokenFilesAreLeftOut) {
     const std::string good = "[[entry]]\nsrc_hex = '" + SOURCE_HEX + "'\nen = '";
     folder.write("translations/z.toml", good + "AB'");

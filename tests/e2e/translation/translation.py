@@ -38,13 +38,15 @@ def folder(name, files):
 
 def translated_by_hand():
     """From the list of what is missing to the whole scene."""
-    partly = {"sample.toml": text.replace(entry, ""), "broken.toml": "[[entry]\n"}
+    partly = {"sample.toml": text.replace(entry, ""), "broken.toml": "[[entry]\n",
+              "slip.toml": '[[entry]]\nsrc_hex = "5O"\nen = "a letter for a digit"\n'}
     run = play("partly", settings=VIDEO, folders=folder("partly", partly), PSX_XLATE_CAPTURE="1")
     missing = json.loads((run.folder / "translations/untranslated.json").read_text())
     shutil.copy(run.folder / "translations/untranslated.json", out)
     assert len(missing) == 1, missing
     assert f'src_hex = "{missing[0]["hex"]}"' in entry, missing
-    assert "broken.toml ignored: " in (run.folder / "mods/log.txt").read_text(), run.log
+    log = (run.folder / "mods/log.txt").read_text()
+    assert "broken.toml ignored: " in log and "slip.toml: 1 row(s) left out" in log, run.log
     shutil.copy(run.folder / "message.png", out / "broken_file.png")
     assert any(MESSAGE in row for row in picture(out / "broken_file.png")[2][:60]), "no message over the picture"
     row = f'[[entry]]\nsrc_hex = "{missing[0]["hex"]}"\nen = "{MISSING}"\n'
