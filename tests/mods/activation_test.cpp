@@ -266,5 +266,9 @@ TEST_F(Activation, a_plan_that_does_not_fit_leaves_the_game_alone) {
 
     add("bundled/b", "1.0.0",
         "feature = [{id = 'f', name = 'F', default_enabled = true}]\nplugin = [{feature = 'f', id = 'none'}]\n");
+    std::filesystem::remove(folder.path / "state.toml");
     EXPECT_EQ(start(), "b/f: trusted plugin is unavailable: none");
+    EXPECT_NE(folder.read("state.toml").find("#package_id = \"b\"\n#id = \"f\"\n#enabled = false\n"),
+              std::string::npos)
+        << "nothing to choose otherwise in";
 }

@@ -56,14 +56,21 @@ static bool activate_visibly(const Startup& startup, std::string& error) {
     return activated;
 }
 
+static int refuse_mods(const Startup& startup, const std::string& reasons) {
+    const std::string choice = (startup.folder() / "mods/state.toml").string();
+    fprintf(stderr, "vantrel: mods are chosen in %s\n", choice.c_str());
+    return refuse("cannot launch with selected mods: " + reasons,
+                  "It can't start with the chosen mods:\n\n" + reasons +
+                      "\n\nChoose otherwise in this file:\n" + choice);
+}
+
 int activate_mods(Startup& startup) {
     const bool netplay = startup.netplay.enabled;
     std::string error;
-    if (!(netplay ? mod_runtime_clear_for_netplay(error) : activate_visibly(startup, error))) {
-        if (exit_requested) return 0; // by the player
-        return refuse((netplay ? "cannot clear mods for netplay: " : "cannot launch with selected mods: ") +
-                      error);
-    }
+    if (netplay && !mod_runtime_clear_for_netplay(error))
+        return refuse("cannot clear mods for netplay: " + error);
+    if (!netplay && !activate_visibly(startup, error))
+        return exit_requested ? 0 : refuse_mods(startup, error); // 0: by the player
     // A feature may ask for these again.
     ram_8mb_clear();
     host_choices_reset(startup.game.runtime.turbo_audio_sink);

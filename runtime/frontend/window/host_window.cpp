@@ -22,6 +22,7 @@
 #include "gpu/gpu.h"
 #include "gpu/opengl/presentation.h"
 #include "gpu/renderer_backend.h"
+#include "mods/mods_log.h"
 #include "overlays/overlays.h"
 #include "ports/memory_cards.h"
 #include "reports/diagnostics_file.h"
@@ -227,7 +228,7 @@ static void show_bezel(const Startup& startup) {
     if (gl_set_bezel_image(artwork.pixels.data(), artwork.width, artwork.height) && artwork.width)
         printf("vantrel: bezel artwork %dx%d from %s\n", artwork.width, artwork.height, path.c_str());
     else
-        printf("vantrel: bezel artwork not loaded: %s\n", path.c_str());
+        report_unusable(Unusable::mod, "bezel artwork not loaded: " + path.string());
 }
 
 static bool open_presenter(const Startup& startup) {

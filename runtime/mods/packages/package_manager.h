@@ -80,6 +80,7 @@ class ModPackageManager {
     void move_older_layout();
     bool scan_package_root(const std::filesystem::path& folder, std::string* error);
     void find_idle_choice(const std::string& package);
+    void find_unknown_names();
     std::string state_text() const;
     std::string open_choices() const;
 };

@@ -104,10 +104,11 @@ def play_all(display):
 
 
 def refuse(display, name, state, reasons):
-    """Every reason is given, and the game doesn't start."""
+    """Every reason is given, and where to choose otherwise; the game doesn't start."""
     run = Run(name, folders=mods(name, state), words=["--headless"]).start(display)
     said = re.search(r"(?m)^vantrel: cannot launch with selected mods: (.*)$", run.log)
     assert run.status == 1 and said and said[1].split("; ") == reasons, run.log
+    assert f"vantrel: mods are chosen in {run.folder}/mods/state.toml\n" in run.log, run.log
     (out / f"{run.folder.name}.txt").write_text(said[0] + "\n")
 
 
@@ -169,6 +170,8 @@ def play_what_ships(display):
     run = play(display, "what ships", state)
     for line in ("bezel artwork assets/vantrel.png", "8x load acceleration"):
         assert f"vantrel: mod selected {line}" in run.log, run.log
+    lost = Run("lost bezel", folders=mods("lost bezel", state.replace("vantrel.png", "lost.png"))).play(display)
+    assert "bezel artwork not loaded: " in (lost.folder / "mods/log.txt").read_text(), lost.log
 
 
 show_catalogue()
