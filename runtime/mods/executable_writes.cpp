@@ -14,6 +14,7 @@
 #include <cstring>
 #include <map>
 #include <optional>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -72,6 +73,7 @@ static std::array<u8, 16> read_program_start() {
 
 bool expect_executable(const std::filesystem::path& disc, std::string name) {
     forget_executable_writes();
+    if (!mod_active_plan.choices.empty()) watch_state_loads(mod_reapply_after_state_load);
     if (!writes_executable()) return true;
     const std::vector<u8> exe = read_boot_executable(disc, name);
     PsxExeHeader header{};
@@ -92,7 +94,7 @@ void forget_executable_writes() {
     unwatch_state_loads(mod_reapply_after_state_load);
 }
 
-// Answers whether memory held anything else.
+// The same for a plan.
 template <typename Wanted> static int apply_writes(Wanted wanted) {
     applied = true;
     unwatch_function_entries(watch);
@@ -121,14 +123,18 @@ static bool in_memory(u32 address, const std::vector<u8>& bytes) {
     return true;
 }
 
+// Answers whether memory held anything else.
+static int write_bytes(u32 address, const std::vector<u8>& bytes) {
+    if (in_memory(address, bytes)) return 0;
+    for (size_t i = 0; i < bytes.size(); i++) psx_write8_direct(address + (u32)i, bytes[i]);
+    mark_code_pages_written(address & 0x1FFFFFFF, (u32)bytes.size());
+    return 1;
+}
+
 int mod_apply_plan_write(const ModPlanWrite& write) {
     int changed = 0;
-    each_stretch(write, [&](u32 address, const std::vector<u8>& bytes) {
-        if (in_memory(address, bytes)) return;
-        for (size_t i = 0; i < bytes.size(); i++) psx_write8_direct(address + (u32)i, bytes[i]);
-        mark_code_pages_written(address & 0x1FFFFFFF, (u32)bytes.size());
-        changed = 1;
-    });
+    each_stretch(write,
+                 [&](u32 address, const std::vector<u8>& bytes) { changed |= write_bytes(address, bytes); });
     return changed;
 }
 
@@ -144,6 +150,36 @@ static std::map<u32, u8> results() {
     return bytes;
 }
 
+// The bytes that a loaded state may have from other choices for the same mods, and what they are to be now.
+// Where the rest of a guard stands, it is still that place of the program. Without a rest, or with one of
+// zeros only, it may be a number that the game has counted on, which is part of the state.
+template <typename Stands> static std::map<u32, u8> chosen_anew(const std::map<u32, u8>& own, Stands stands) {
+    std::set<u32> open;
+    for (const ModPlanChoice& choice : mod_active_plan.choices)
+        for (u32 i = 0; i < choice.open.size(); i++)
+            if (choice.open[i]) open.insert(choice.address + i);
+
+    std::map<u32, u8> bytes;
+    for (const ModPlanChoice& choice : mod_active_plan.choices) {
+        bool known = false, changed = false;
+        for (u32 i = 0; i < choice.expected.size(); i++) {
+            if (open.contains(choice.address + i)) continue;
+            known |= choice.expected[i] != 0;
+            changed |= !stands(choice.address + i, choice.expected[i]);
+        }
+        for (u32 i = 0; known && !changed && i < choice.expected.size(); i++)
+            if (const u32 address = choice.address + i; choice.open[i])
+                bytes.emplace(address, own.contains(address) ? own.at(address) : choice.wanted[i]);
+    }
+    return bytes;
+}
+
+static int follow_choices(const std::map<u32, u8>& bytes) {
+    int changed = 0;
+    for (const auto& [address, byte] : bytes) changed |= write_bytes(address, {byte});
+    return changed;
+}
+
 void mod_reapply_after_state_load() {
     if (applied &&
         read_program_start() != program_start) { // from before the program was there: it will start again
@@ -152,12 +188,16 @@ void mod_reapply_after_state_load() {
         return;
     }
     const std::map<u32, u8> own = results();
-    const auto fits = [&](u32 address, u8 expected) {
+    const auto stands = [&](u32 address, u8 expected) {
         const u32 byte = psx_read8(address);
         const auto result = own.find(address);
         return byte == expected || (result != own.end() && result->second == byte);
     };
-    const bool first = !applied;
+    const std::map<u32, u8> chosen = chosen_anew(own, stands);
+    const auto fits = [&](u32 address, u8 expected) {
+        return stands(address, expected) || chosen.contains(address);
+    };
+    const bool first = !applied && writes_executable();
     if (const std::optional<Misfit> misfit = first ? first_misfit(fits) : std::nullopt) {
         fprintf(
             stderr,
@@ -165,8 +205,10 @@ void mod_reapply_after_state_load() {
             mod_active_plan.digest.c_str(), misfit->address);
         return;
     }
+    int changed = follow_choices(chosen);
     // Where the game has written something else since it started, that is part of the state.
-    const int changed = apply_writes([&](const ModPlanWrite& write) { return !misfit_of(write, fits); });
+    if (writes_executable())
+        changed |= apply_writes([&](const ModPlanWrite& write) { return !misfit_of(write, fits); });
     if (changed || first)
         printf("vantrel: reapplied mod plan %s after savestate restore\n", mod_active_plan.digest.c_str());
 }

@@ -139,3 +139,54 @@ TEST_F(Program, may_be_loaded_before_it_has_started) {
     EXPECT_EQ(load_state(), REAPPLIED);
     EXPECT_EQ(start(), "");
 }
+
+// A number in an instruction, and one that stands alone.
+TEST_F(Program, follows_another_choice_in_a_loaded_state) {
+    const auto choose = [](std::vector<ModPlanChoice> choices) {
+        mods_switch_off();
+        mod_active_plan.valid = true;
+        mod_active_plan.digest = "PLAN";
+        for (const ModPlanChoice& choice : choices)
+            if (choice.wanted != choice.expected)
+                mod_active_plan.writes.push_back(
+                    {ModPatchTarget::main_exe, choice.address, choice.expected, choice.wanted, {}, "p", "f"});
+        mod_active_plan.choices = std::move(choices);
+        ASSERT_TRUE(expect_executable("", ""));
+    };
+    const std::vector<u8> code = memory(0x10010, 4), number = memory(0x12000, 4);
+    const auto speed = [&](u8 low) {
+        return ModPlanChoice{0x80010010, code, {low, 2, code[2], code[3]}, {true, true, false, false}};
+    };
+    const auto lives = [&](u8 low) {
+        return ModPlanChoice{0x80012000, number, {low, 0, 0, 0}, {true, true, true, true}};
+    };
+    choose({speed(1), lives(3)});
+    EXPECT_EQ(start(), APPLIED);
+    guest_ram[0x12000] = 2; // the game has counted
+    const std::vector<u8> state = memory(0x10000, 0x4000);
+    const auto load = [&] {
+        std::copy(state.begin(), state.end(), guest_ram + 0x10000);
+        return load_state();
+    };
+    EXPECT_EQ(load(), "");
+
+    choose({speed(9), lives(9)});
+    std::copy(code.begin(), code.end(), guest_ram + 0x10010);
+    std::copy(number.begin(), number.end(), guest_ram + 0x12000);
+    EXPECT_EQ(start(), APPLIED);
+    EXPECT_EQ(load(), REAPPLIED);
+    EXPECT_EQ(memory(0x10010, 4), (std::vector<u8>{9, 2, code[2], code[3]}));
+    EXPECT_EQ(memory(0x12000, 4), (std::vector<u8>{2, 0, 0, 0}));
+
+    // As the game comes: then there is nothing to write when it starts.
+    ModPlanChoice stock = speed(0);
+    stock.wanted = code;
+    choose({stock});
+    EXPECT_EQ(load(), REAPPLIED);
+    EXPECT_EQ(memory(0x10010, 4), code);
+    EXPECT_EQ(load_state(), "");
+    guest_ram[0x10013] ^= 1; // something else stands there
+    guest_ram[0x10010] = 1;
+    EXPECT_EQ(load_state(), "");
+    EXPECT_EQ(guest_ram[0x10010], 1);
+}

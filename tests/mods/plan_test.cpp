@@ -6,6 +6,7 @@
 #include <random>
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 struct Package {
     const char* id;
@@ -173,6 +174,50 @@ struct Plans : ModsFolder {
         return folder.read("text.sum").substr(0, 64);
     }
 };
+
+// Which bytes of the program options decide, as "guard>wanted:open bytes".
+TEST_F(Plans, KnowWhatOptionsDecide) {
+    const std::string options =
+        "option = [{feature = 'f', id = 'n', label = 'N', type = 'integer', min = 0, max = 99, default = 2}, "
+        "{feature = 'f', id = 'hard', label = 'H', type = 'boolean', default = false}]\n";
+    const struct {
+        const char *patch, *values, *choice;
+    } rows[] = {
+        {"expected = '01020304', replace_from = {option = 'n', encoding = 'u16le'}", "n = 9",
+         "01020304>09000304:0,1,"},
+        {"expected = '0102', replace_from = {option = 'n', encoding = 'u8', offset = 1}", "n = 2",
+         "0102>0102:1,"},
+        {"expected = '0109', replace_from = {option = 'n', encoding = 'u8', offset = 1, omit_when_default = true}",
+         "n = 2", "0109>0109:1,"},
+        {"expected = '010203', fields = [{offset = 0, replace = '07'}, {offset = 2, option = 'n', encoding = 'u8'}]",
+         "n = 3", "010203>070203:2,"},
+        {"expected = '010203', replace = '010709', when = {hard = 'true'}", "hard = true",
+         "010203>010709:1,2,"},
+        {"expected = '010203', replace = '010709', when = {hard = 'true'}", "hard = false",
+         "010203>010203:1,2,"},
+        {"expected = '010203', replace = '010709', when_integer = {option = 'n', op = 'gt', value = 5}",
+         "n = 5", "010203>010203:1,2,"},
+        {"expected = '010203', replace = '010709'", "n = 5", ""},
+    };
+    for (const auto& row : rows) {
+        const ModPlan plan = resolve(
+            {{"a",
+              ON + options +
+                  fmt::format("patch = [{{feature = 'f', target = 'main_exe', address = 0x80010000, {}}}]\n",
+                              row.patch)}},
+            fmt::format("feature = [{{package_id = 'a', id = 'f', enabled = true, values = {{{}}}}}]\n",
+                        row.values));
+        std::string choices;
+        for (const ModPlanChoice& choice : plan.choices) {
+            choices +=
+                fmt::format("{:02x}>{:02x}:", fmt::join(choice.expected, ""), fmt::join(choice.wanted, ""));
+            for (size_t i = 0; i < choice.open.size(); i++)
+                if (choice.open[i]) choices += fmt::format("{},", i);
+        }
+        EXPECT_TRUE(plan.valid);
+        EXPECT_EQ(choices, row.choice) << row.patch;
+    }
+}
 
 TEST_F(Plans, SelectionAgainstOutcome) {
     for (const Case& row : CASES) {

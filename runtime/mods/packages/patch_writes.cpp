@@ -47,13 +47,20 @@ static bool already_there(const ModPlanField& field, const std::vector<u8>& expe
     return std::equal(field.bytes.begin(), field.bytes.end(), expected.begin() + (i64)field.offset);
 }
 
+static bool stays_out_as_default(const ModPackage& package, const ModSelection& selection,
+                                 const ModPatch& patch) {
+    const ModReplaceFrom& from = patch.replace_from;
+    const ModOption* option = find_feature_option(package.options, patch.feature, from.option);
+    return option && from.omit_when_default &&
+           effective_option_value(package, selection, patch.feature, from.option) == option->default_value;
+}
+
 // Each of the two answers whether there is anything to write.
 static bool fill_from_option(ModPlan& plan, const ModPackage& package, const ModSelection& selection,
                              const ModPatch& patch, ModPlanWrite& write) {
     const ModReplaceFrom& from = patch.replace_from;
-    const ModOption* option = find_feature_option(package.options, patch.feature, from.option);
+    if (stays_out_as_default(package, selection, patch)) return false;
     const std::string value = effective_option_value(package, selection, patch.feature, from.option);
-    if (option && from.omit_when_default && value == option->default_value) return false;
     const std::vector<ModPlanField> parts = encode_value(value, from.addend, from.encoding, from.offset);
     if (parts.empty()) {
         plan.errors.push_back(fmt::format("{}/{}: could not encode replace_from option {}", package.id,
@@ -95,6 +102,52 @@ static bool integer_condition_holds(const ModPackage& package, const ModSelectio
     return value && compare(*value, when.op, when.value);
 }
 
+struct Part {
+    ModPlanField field;
+    bool is_value; // of an option
+};
+
+// What the patch puts in place, whether it applies or not.
+static std::vector<Part> parts_of(const ModPackage& package, const ModSelection& selection,
+                                  const ModPatch& patch) {
+    std::vector<Part> parts;
+    const auto add_value = [&](const std::string& option, i64 addend, ModValueEncoding encoding, i64 offset) {
+        const std::string value = effective_option_value(package, selection, patch.feature, option);
+        for (ModPlanField& field : encode_value(value, addend, encoding, offset))
+            parts.push_back({std::move(field), true});
+    };
+    const ModReplaceFrom& from = patch.replace_from;
+    if (!from.option.empty()) add_value(from.option, from.addend, from.encoding, from.offset);
+    if (!patch.replace.empty()) parts.push_back({{0, patch.replace}, false});
+    for (const ModPatchField& field : patch.fields)
+        if (field.replace.empty())
+            add_value(field.option, field.addend, field.encoding, field.offset);
+        else
+            parts.push_back({{(u64)field.offset, field.replace}, false});
+    return parts;
+}
+
+// An option decides through its value, or through whether the patch applies at all.
+static void add_choice(ModPlan& plan, const ModPackage& package, const ModSelection& selection,
+                       const ModPatch& patch) {
+    if (patch.target != ModPatchTarget::main_exe || !is_feature_on(package, selection, patch.feature)) return;
+    const bool conditional = !patch.conditions.empty() || patch.has_when_integer,
+               applies = conditions_hold(package, selection, patch.feature, patch.conditions) &&
+                         integer_condition_holds(package, selection, patch) &&
+                         !stays_out_as_default(package, selection, patch);
+    ModPlanChoice choice{(u32)patch.address, patch.expected, patch.expected,
+                         std::vector<bool>(patch.expected.size())};
+    bool any = false;
+    for (const Part& part : parts_of(package, selection, patch))
+        for (size_t i = 0; i < part.field.bytes.size(); i++) {
+            const size_t at = part.field.offset + i;
+            const u8 byte = part.field.bytes[i];
+            if (applies) choice.wanted[at] = byte;
+            if (part.is_value || (conditional && byte != patch.expected[at])) any = choice.open[at] = true;
+        }
+    if (any) plan.choices.push_back(std::move(choice));
+}
+
 void add_patch_writes(Resolution& resolution, const ModPackage& package) {
     const ModSelection& selection = resolution.selection_of(package.id);
     ModPlan& plan = resolution.plan;
@@ -111,4 +164,5 @@ void add_patch_writes(Resolution& resolution, const ModPackage& package) {
             write.replacement = patch->replace;
         if (needed) plan.writes.push_back(std::move(write));
     }
+    for (const ModPatch& patch : package.patches) add_choice(plan, package, selection, patch);
 }

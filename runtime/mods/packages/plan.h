@@ -20,6 +20,15 @@ struct ModPlanWrite {
     std::string package_id, feature_id;
 };
 
+// Bytes of the game's program among which options decide. States that were saved with other choices have the
+// bytes of those.
+struct ModPlanChoice {
+    u32 address = 0;
+    std::vector<u8> expected; // by the patch
+    std::vector<u8> wanted;   // with the player's choice, which may be to leave them as they are
+    std::vector<bool> open;   // another choice makes another byte of it
+};
+
 struct ModPlanDiscOverlay {
     ModPatchTarget target = ModPatchTarget::disc_raw;
     u64 offset = 0;
@@ -66,6 +75,7 @@ struct ModPlan {
     std::string digest; // SHA-256 of the plan's text: the same for the same changes
     std::vector<const VantrelV4::ModPackage*> packages; // of the manager's catalogue, dependencies first
     std::vector<ModPlanWrite> writes;
+    std::vector<ModPlanChoice> choices;
     std::vector<ModPlanDiscOverlay> disc_overlays;
     std::vector<ModPlanDerivedDisc> derived_discs;
     std::vector<ModPlanActiveFeature> active_features;

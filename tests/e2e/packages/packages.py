@@ -103,6 +103,20 @@ def play_all(display):
     assert pictures(runs["course"]) == pictures(runs["disc"]) == pictures(runs["that disc itself"]) != [title, race]
 
 
+def choose_anew(display):
+    """A race that was saved with one colour of the speed bar goes on with the colour that is chosen now."""
+    def drive_on(name, colour, script, saved=None):
+        folders = mods(name, feature("sample.bar-colour", "bar", colour=colour))
+        return Run(name, settings=SETTINGS, script=script, folders=folders | (saved or {})).play(display)
+
+    saving = drive_on("saving", 0x40FF40, [*DRIVE[:-1], f"{RACE + 4} save 0", f"{RACE + 20} quit"])
+    saved = {"openbios": saving.folder / "openbios"}  # the BIOS that it was played with
+    go_on = ["250 load 0", "290 shot race.png", "294 quit"]
+    runs = saving, drive_on("as saved", 0x40FF40, go_on, saved), drive_on("chosen anew", 0xFF4040, go_on, saved)
+    colours = [bar(run)[1] for run in runs]
+    assert colours == [(66, 255, 66), (66, 255, 66), (66, 66, 255)], colours
+
+
 def refuse(display, name, state, reasons):
     """Every reason is given, and where to choose otherwise; the game doesn't start."""
     run = Run(name, folders=mods(name, state), words=["--headless"]).start(display)
@@ -181,3 +195,4 @@ with Display(1280, 960) as screen:
     play_launchers_choice(screen.name)
     play_what_ships(screen.name)
     play_all(screen.name)
+    choose_anew(screen.name)
