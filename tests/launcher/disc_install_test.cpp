@@ -18,6 +18,8 @@
 
 #include <gtest/gtest.h>
 
+#include <dirent.h>
+#include <dlfcn.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -338,6 +340,15 @@ TEST(DiscInstall, LosesNoDiscToAPowerCutOnASimpleDisk) {
     disk_faults = {};
 }
 
+// A folder of this name is a network drive that is away.
+static const char away[] = "network";
+extern "C" DIR* fdopendir(int folder) {
+    static const auto of_the_system = (DIR * (*)(int)) dlsym(RTLD_NEXT, "fdopendir");
+    std::error_code error;
+    const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(folder), error);
+    return path.filename() == away ? (errno = ENOTCONN, nullptr) : of_the_system(folder);
+}
+
 TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
     SetHub(PindleDashmire(sample_discs));
     const TempFolder home;
@@ -361,6 +372,8 @@ TEST(DiscFinder, OpensWhatItFindsInThePlayersFolders) {
     ASSERT_EQ(mkfifo((home.path / "Desktop/pipe.iso").c_str(), 0600), 0);
     ASSERT_EQ(mkfifo((home.path / "Desktop/pipe.cue").c_str(), 0600), 0);
     home.write("Desktop/to_pipe.cue", Line("pipe.iso") + data_lines);
+    for (const char* folder : {"", "Téléchargements", "Téléchargements/a", "Downloads", "Desktop"})
+        fs::create_directory(home.path / folder / away);
 
     DiscFinder finder;
     finder.Start();
