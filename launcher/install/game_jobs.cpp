@@ -3,10 +3,12 @@
 #include "install/disc_images.h"
 #include "install/disc_install.h"
 #include "install/game_program.h"
+#include "install/install_lock.h"
 #include "install/remove_game.h"
 #include "work/game_folders.h"
 
 #include <functional>
+#include <unistd.h>
 #include <utility>
 
 namespace cvf::hub {
@@ -23,6 +25,14 @@ static void StartJob(GameJobs& jobs, GameJobKind kind, const std::string& status
     jobs.error = true;
 }
 
+// Two launchers that start after an update both want to bring the new program.
+static std::string BringInTurn(Task& task, const GameInfo& game, const DiscVariant& variant) {
+    for (;; usleep(50000)) {
+        const std::string failure = BringGameProgram(game, variant);
+        if (failure != another_launcher_installs || task.cancel) return failure;
+    }
+}
+
 void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs) {
     StartJob(jobs, GameJobKind::Install, "Checking the disc image",
              [&game, &jobs, path, folder = GameFilesDir(game)](Task& task) {
@@ -32,13 +42,13 @@ void StartInstall(const GameInfo& game, const std::string& path, GameJobs& jobs)
                  const InstalledDisc disc = ReadInstalledDisc(game);
                  if (!failure.empty() || !disc.variant) return failure;
                  jobs.lacks_parts = LacksParts(disc.cue_path);
-                 return BringGameProgram(game, *disc.variant);
+                 return BringInTurn(task, game, *disc.variant);
              });
 }
 
 void StartProgramUpdate(const GameInfo& game, const DiscVariant& variant, GameJobs& jobs) {
     StartJob(jobs, GameJobKind::ProgramUpdate, "Updating the game",
-             [&game, &variant](Task&) { return BringGameProgram(game, variant); });
+             [&game, &variant](Task& task) { return BringInTurn(task, game, variant); });
 }
 
 void StartRemoval(const GameInfo& game, GameJobs& jobs) {

@@ -1,11 +1,18 @@
 // The launcher's package brings the game program, and leaves what is the player's.
+#include "install/game_jobs.h"
 #include "install/game_program.h"
+#include "install/install_lock.h"
+#include "work/game_folders.h"
 
 #include "base/checksums.h"
 #include "launcher_updates/disk_faults.h"
+#include "support/sample_discs.h"
 #include "support/temp_folder.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
+#include <optional>
+#include <thread>
 
 using namespace cvf::hub;
 namespace fs = std::filesystem;
@@ -116,4 +123,28 @@ TEST(GameProgram, SaysThatTheDiskIsFullWheneverItIs) {
         }
         EXPECT_GT(refused, 3);
     }
+}
+
+TEST(GameProgram, SecondLauncherAfterAnUpdateWaitsForTheFirst) {
+    using namespace std::chrono_literals;
+    const TempFolder home;
+    setenv("XDG_DATA_HOME", home.path.c_str(), 1);
+    SetHub(PindleDashmire(sample_discs));
+    const GameInfo& game = Catalog().at(0);
+    home.write("pindle_dashmire/games/pindle_dashmire/game/disc.txt", "PDMU-00001\na.cue\n");
+    GameJobs jobs;
+    std::optional<InstallLock> first(GameFilesDir(game));
+    StartProgramUpdate(game, game.variants.at(0), jobs);
+    std::this_thread::sleep_for(200ms); // enough for one that doesn't wait
+    EXPECT_EQ(jobs.task.state, cvf::Running);
+    first.reset();
+    while (!PollGameJob(game, jobs)) std::this_thread::sleep_for(1ms);
+    EXPECT_NE(jobs.message, another_launcher_installs);
+
+    // Nor does closing the second one wait for the first.
+    first.emplace(GameFilesDir(game));
+    StartProgramUpdate(game, game.variants.at(0), jobs);
+    jobs.task.cancel = true;
+    while (!PollGameJob(game, jobs)) std::this_thread::sleep_for(1ms);
+    EXPECT_FALSE(jobs.error);
 }
