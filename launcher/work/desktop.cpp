@@ -13,7 +13,8 @@ std::string RunCommandLine(const std::vector<std::string>& arguments, bool* ran,
                            const std::function<bool()>& cancelled) {
     std::string text;
     const ProgramEnd end = RunProgram(
-        {.arguments = arguments, .quiet = true}, [&](std::string_view piece) { text += piece; }, cancelled);
+        {.arguments = arguments, .without = for_games_only, .quiet = true},
+        [&](std::string_view piece) { text += piece; }, cancelled);
     *ran = end.cancelled || end.status == 0 || end.status == 1;
     return end.status == 0 ? text.substr(0, text.find_first_of("\r\n")) : "";
 }
@@ -55,13 +56,14 @@ void OpenFolder(const std::string& path) {
     std::filesystem::path target = AbsolutePath(path); // so it can't be taken for an option
     std::error_code ignored;
     if (std::filesystem::is_regular_file(target, ignored)) target = target.parent_path();
-    StartAndForget({.arguments = {"xdg-open", target.string()}, .quiet = true});
+    StartAndForget({.arguments = {"xdg-open", target.string()}, .without = for_games_only, .quiet = true});
 }
 
 bool OpenUrl(const std::string& address) {
     for (const char* scheme : {"https://", "http://", "steam://"})
         if (address.starts_with(scheme))
-            return StartAndForget({.arguments = {"xdg-open", address}, .quiet = true});
+            return StartAndForget(
+                {.arguments = {"xdg-open", address}, .without = for_games_only, .quiet = true});
     return false;
 }
 

@@ -10,6 +10,10 @@
 
 namespace cvf {
 
+// What started this launcher may name libraries of its own there, as Steam does. They are for games: programs
+// of this system are left without them.
+inline const std::vector<std::string> for_games_only = {"LD_LIBRARY_PATH"};
+
 struct ProgramStart {
     std::vector<std::string>
         arguments;           // the first names the program; without a slash it is looked up in PATH
