@@ -90,17 +90,16 @@ std::optional<Release> ParseReleases(const std::string& body, const std::string&
 }
 
 std::optional<Release> FetchLatestRelease(const UpdaterConfig& config, Task& task, const std::string& repo,
-                                          bool beta, bool* fetched) {
+                                          bool beta, std::string* failure) {
     std::string body;
-    const std::string failure =
-        Download(config.api_base + "/repos/" + repo + "/releases?per_page=20", body, &task);
-    *fetched = false;
-    if (!failure.empty()) {
-        config.Log(repo + ": " + failure);
+    *failure = Download(config.api_base + "/repos/" + repo + "/releases?per_page=20", body, &task);
+    if (!failure->empty()) {
+        config.Log(repo + ": " + *failure);
         return {};
     }
-    auto release = ParseReleases(body, config.asset_pattern, config.tag_prefix, beta, fetched);
-    if (!*fetched) config.Log(repo + ": the answer is no list of releases");
+    bool is_list;
+    auto release = ParseReleases(body, config.asset_pattern, config.tag_prefix, beta, &is_list);
+    if (!is_list) config.Log(repo + ": " + (*failure = "the answer is no list of releases"));
     if (release) release->channel = beta ? "beta" : "stable";
     return release;
 }
@@ -139,15 +138,16 @@ std::string CheckForUpdates(Task& task, const UpdaterConfig& config, std::string
     task.SetStatus("Checking for updates");
     if (channel != "beta" || config.beta_repo.empty()) channel = "stable";
     const bool is_beta = channel == "beta";
-    bool fetched_stable = false, fetched_beta = !is_beta;
-    const auto stable = FetchLatestRelease(config, task, config.repo, false, &fetched_stable);
+    std::string failure, beta_failure;
+    const auto stable = FetchLatestRelease(config, task, config.repo, false, &failure);
     if (task.cancel) return "Cancelled.";
     std::optional<Release> beta;
-    if (is_beta) beta = FetchLatestRelease(config, task, config.beta_repo, true, &fetched_beta);
+    if (is_beta) beta = FetchLatestRelease(config, task, config.beta_repo, true, &beta_failure);
     if (task.cancel) return "Cancelled.";
     const auto found = PickChannelRelease(channel, channel_changed, config.current_version, stable, beta);
     // That there is nothing new is known only when every answer has come.
-    if (!found && !(fetched_stable && fetched_beta))
+    if (!found && failure == needs_curl) return needs_curl;
+    if (!found && !(failure.empty() && beta_failure.empty()))
         return "Could not check for updates. Check your internet connection and try again.";
     config.Log(channel + ": stable " + (stable ? stable->version : "none") + ", beta " +
                (beta      ? beta->version

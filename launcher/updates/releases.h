@@ -17,8 +17,9 @@ std::optional<Release> ParseReleases(const std::string& body, const std::string&
                                      const std::string& tag_prefix, bool include_prereleases,
                                      bool* is_list = nullptr);
 
+// `failure` tells why nothing is known of any release.
 std::optional<Release> FetchLatestRelease(const UpdaterConfig& config, Task& task, const std::string& repo,
-                                          bool beta, bool* fetched);
+                                          bool beta, std::string* failure);
 
 // After a change of the channel its release is offered even when it is older.
 std::optional<Release> PickChannelRelease(const std::string& channel, bool channel_changed,

@@ -1,4 +1,4 @@
-// Every download of the launcher: the system's curl fetches one document into memory.
+// Every download of the launcher: curl fetches one document into memory, the system's or the launcher's own.
 #pragma once
 
 #include "work/task.h"
@@ -10,6 +10,8 @@ namespace cvf {
 
 // A server that goes on sending fills no memory: what is larger than expected has failed.
 inline constexpr uint64_t usual_download_size = 32 << 20;
+
+inline constexpr char needs_curl[] = "curl is needed to download. Install it with your package manager.";
 
 // Answers nothing when `body` holds the whole document, otherwise a sentence for the player. Bytes received
 // are reported to the task, whose Cancel ends the download; a server that is silent for 30 seconds has
