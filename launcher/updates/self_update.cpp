@@ -1,10 +1,19 @@
 #include "updates/self_update.h"
 
+#include <gnu/libc-version.h>
 #include <utility>
 
 namespace cvf {
 
 static const char* const last_version_key = "self_updated_to";
+static const char* const refused_key = "needs_newer_system";
+
+// With the system's own: a newer system may start it.
+static std::string RefusalOf(const std::string& version) { return version + " on " + gnu_get_libc_version(); }
+
+std::string NewerSystemText(const std::string& version) {
+    return "Version " + version + " needs a newer system than this one. This version stays.";
+}
 
 bool UpdatesState::UpdateAvailable() const {
     return task.state != Running && !installing && !installed && check.release;
@@ -19,6 +28,8 @@ void TakeUpdateOutcome(UpdatesState& state) {
     if (!std::exchange(state.installing, false)) return;
     state.installed = ended == Done && state.install.ok;
     state.status = state.installed ? state.install.message : text;
+    if (state.install.needs_newer_system && state.check.release)
+        state.refused_version = state.check.release->version;
     if (!state.installed) return;
     state.installed_version = state.check.release ? state.check.release->version : "";
     state.check.release.reset();
@@ -48,9 +59,19 @@ void NoteArrival(SettingsStore& settings, const std::string& version) {
 
 // One try a run: what broke off comes again at the next start.
 static void InstallOnce(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings) {
-    if (state.tried || settings.Get(last_version_key, "") == state.check.release->version) return;
+    const std::string& version = state.check.release->version;
+    if (state.tried || settings.Get(last_version_key, "") == version) return;
     state.tried = true;
-    InstallFoundRelease(state, actions.install);
+    if (settings.Get(refused_key, "") == RefusalOf(version))
+        state.status = NewerSystemText(version);
+    else
+        InstallFoundRelease(state, actions.install);
+}
+
+static void NoteRefusal(UpdatesState& state, SettingsStore& settings) {
+    if (state.refused_version.empty()) return;
+    settings.Set(refused_key, RefusalOf(std::exchange(state.refused_version, "")));
+    settings.Save();
 }
 
 // The version is noted first: if the new launcher is none, it would install and restart for ever.
@@ -63,6 +84,7 @@ static bool RestartOnce(UpdatesState& state, const UpdateActions& actions, Setti
 
 bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings, bool busy) {
     TakeUpdateOutcome(state);
+    NoteRefusal(state, settings);
     if (!actions.install || !settings.GetBool("update_check", true)) return false;
     if (state.UpdateAvailable()) InstallOnce(state, actions, settings);
     const bool waits = !state.installed || state.restart_refused || busy;

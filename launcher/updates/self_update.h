@@ -33,6 +33,7 @@ struct InstallResult {
     std::string message;
     uint32_t installed = 0; // files
     uint32_t retired = 0;
+    bool needs_newer_system = false; // so it wasn't installed
 };
 
 struct FilesCheckResult {
@@ -50,7 +51,8 @@ struct UpdatesState {
     bool installing = false;
     bool installed = false; // counts from the next start on
     std::string installed_version;
-    bool tried = false; // without being asked
+    std::string refused_version; // needs a newer system; until the settings have it
+    bool tried = false;          // without being asked
     bool restart_refused = false;
     Task task;
 
@@ -67,6 +69,8 @@ struct UpdateActions {
     std::function<bool()> restart; // starts the new launcher; this one then ends
 };
 
+std::string NewerSystemText(const std::string& version); // that needs one
+
 void InstallFoundRelease(UpdatesState& state, const InstallBody& install); // after a check has found one
 bool RestartInstalled(UpdatesState& state, const UpdateActions& actions);  // false: the status says so
 
@@ -77,8 +81,9 @@ void TakeUpdateOutcome(UpdatesState& state); // of a check or an install that ha
 void NoteArrival(SettingsStore& settings, const std::string& version);
 
 // Takes the outcome of a check or an install, and starts what comes next. With `busy`, a restart waits. True
-// when the new launcher has been started. The settings hold the player's choice "update_check" and the last
-// version that the launcher has restarted into by itself: one that doesn't arrive isn't tried for ever.
+// when the new launcher has been started. The settings hold the player's choice "update_check", the last
+// version that the launcher has restarted into by itself, as one that doesn't arrive isn't tried for ever,
+// and the one that this system is too old for, which isn't downloaded again.
 bool PollSelfUpdate(UpdatesState& state, const UpdateActions& actions, SettingsStore& settings, bool busy);
 
 } // namespace cvf

@@ -11,13 +11,15 @@ struct SelfUpdate : testing::Test {
     int installs = 0, restarts = 0;
     std::string failure;
     bool can_restart = true;
-    const UpdateActions actions = {
-        [this](Task&, const Release& release, InstallResult* result) {
-            installs++;
-            *result = {failure.empty(), "Version " + release.version + " is installed."};
-            return failure;
-        },
-        [this] { return restarts++, can_restart; }};
+    const UpdateActions actions = {[this](Task&, const Release& release, InstallResult* result) {
+                                       installs++;
+                                       *result = {.ok = failure.empty(),
+                                                  .message = "Version " + release.version + " is installed.",
+                                                  .needs_newer_system =
+                                                      failure == NewerSystemText(release.version)};
+                                       return failure;
+                                   },
+                                   [this] { return restarts++, can_restart; }};
 
     void Find(const char* version) {
         state.check.release.emplace();
@@ -68,6 +70,24 @@ TEST_F(SelfUpdate, TriesOnceARun) {
     EXPECT_EQ(installs, 2);
     EXPECT_EQ(restarts, 1);
     EXPECT_EQ(state.status, "Could not restart by itself. Close the launcher and start it again.");
+}
+
+TEST_F(SelfUpdate, DownloadsWhatThisSystemIsTooOldForOnlyOnce) {
+    for (const char* version : {"1.1.0", "1.1.0", "1.2.0", "1.2.0"}) {
+        failure = NewerSystemText(version);
+        state.tried = false; // the next start
+        state.status.clear();
+        Find(version);
+        for (int i = 0; i < 3; i++) EXPECT_FALSE(Poll(false));
+        EXPECT_EQ(state.status, failure);
+    }
+    EXPECT_EQ(installs, 2);
+
+    failure = "";
+    settings.Set("needs_newer_system", "1.2.0 on 2.1"); // from before the system was updated
+    state.tried = false;
+    Poll(false);
+    EXPECT_TRUE(Poll(false));
 }
 
 TEST_F(SelfUpdate, LeavesTheChoiceToThePlayer) {

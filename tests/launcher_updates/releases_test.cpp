@@ -1,4 +1,5 @@
 // Versions, lists of releases, and updates from servers that are good, broken or hostile.
+#include "launcher_updates/disk_faults.h"
 #include "support/temp_folder.h"
 #include "support/web_server.h"
 #include "updates/install_release.h"
@@ -12,6 +13,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
+#include <tuple>
 #include <unistd.h>
 
 using namespace cvf;
@@ -105,6 +107,7 @@ struct Player {
     UpdaterConfig config;
     const std::string name = "game-1.1-linux-x86_64.AppImage";
     const fs::path image = temp.write("game.AppImage", "the old one");
+    const std::string program = read_file("/bin/true") + "of the new one";
 
     Player() {
         fs::permissions(image, fs::perms(0755));
@@ -114,8 +117,7 @@ struct Player {
         config.repo = "maker/game";
         config.current_version = "1.0";
         config.api_base = server.address;
-        Publish("\x7f"
-                "ELF, the new one");
+        Publish(program);
     }
     void Publish(const std::string& content) {
         temp.write(name, content);
@@ -137,6 +139,13 @@ struct Player {
         return InstallRelease(task, config, *check.release, result);
     }
 };
+
+// What it needs of the C library has a name that none has yet.
+static std::string ForNewerSystems(std::string program) {
+    const std::string version = "GLIBC_2.34";
+    program.replace(program.find(version), version.size(), "GLIBC_2.99");
+    return program;
+}
 
 // games.test, with a certificate that the launcher's downloads trust; its page /new leads to another address.
 struct SafeHost {
@@ -202,6 +211,14 @@ TEST(ReleaseInstall, BadServersChangeNothing) {
         {"sums of other files", [&] { answers["/sums"] = Page("<html>Log in</html>"); }, refused},
         {"no sums", [&] { answers[list_path] = Page(player.List(false)); }, refused},
         {"no program", [&] { player.Publish("#!/bin/sh"); }, refused},
+        {"broken program",
+         [&] {
+             player.Publish("\x7f"
+                            "ELF and no more");
+         },
+         "Version 1.1 could not be started here. This version stays."},
+        {"for a newer C library", [&] { player.Publish(ForNewerSystems(player.program)); },
+         "Version 1.1 needs a newer system than this one. This version stays."},
         {"silent", [&] { answers["/new"] = ""; }, broken},
         {"leads to where anybody can answer",
          [&] {
@@ -218,8 +235,34 @@ TEST(ReleaseInstall, BadServersChangeNothing) {
         InstallResult result;
         EXPECT_EQ(player.Update(&result), each.sentence) << each.what;
         EXPECT_FALSE(result.ok) << each.what;
+        EXPECT_EQ(result.needs_newer_system, each.sentence.find("newer system") != std::string::npos);
         EXPECT_EQ(read_file(player.image), "the old one") << each.what;
     }
+}
+
+TEST(ReleaseInstall, TellsAFullDiskFromAFolderThatIsReadOnly) {
+    Player player;
+    const std::string full = "The disk is full: the update doesn't fit.";
+    const std::string read_only = "Could not save the update beside the AppImage. Is its folder read only?";
+    const auto files = [&] { return std::distance(fs::directory_iterator(player.temp.path), {}); };
+    const auto before = files();
+    for (const auto& [step, reason, sentence] :
+         {std::tuple(1, ENOSPC, full), {1, EDQUOT, full}, {1, EROFS, read_only}, {3, EROFS, read_only}}) {
+        disk_faults = {.fails_at = step, .reason = reason};
+        EXPECT_EQ(player.Update(), sentence) << step;
+        disk_faults = {};
+        EXPECT_EQ(read_file(player.image), "the old one");
+        EXPECT_EQ(files(), before) << "something is left";
+    }
+}
+
+// What a program says that lacks nothing: Steam has libraries loaded into all that it starts.
+TEST(ReleaseInstall, WarningsOfTheDynamicLinkerAreNoMissingLibrary) {
+    Player player;
+    setenv("LD_PRELOAD", "/of/steam/32/not found.so", 1);
+    EXPECT_EQ(player.Update(), "");
+    unsetenv("LD_PRELOAD");
+    EXPECT_EQ(read_file(player.image), player.program);
 }
 
 TEST(ReleaseInstall, UnsafeAddressesOfASafeListAreNotAsked) {
