@@ -235,9 +235,11 @@ class Writer {
         emit(immediate(LW, base, now, at));
         for (u32 n = pick(4); n > 0; n--) one_in(2) ? emit(0) : waiting_instruction();
         if (gives_up) {
-            emit(immediate(ADDIU, counter, counter, ~0u));
-            jump(immediate(BEQ, counter, 0, 0), end);
+            const bool below_zero = one_in(2); // it counts on behind the way out
+            if (!below_zero) emit(immediate(ADDIU, counter, counter, ~0u));
+            jump(immediate(below_zero ? BLTZ : BEQ, counter, 0, 0), end);
             waiting_instruction();
+            if (below_zero) emit(immediate(ADDIU, counter, counter, ~0u));
         }
         jump(immediate(BEQ, seen, now, 0), top);
         one_in(2) ? emit(0) : waiting_instruction();

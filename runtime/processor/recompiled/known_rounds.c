@@ -12,11 +12,11 @@ static struct {
 
 static u32 least(u64 a, u64 b) { return (u32)(a < b ? a : b); }
 
-// Rounds until the counter has nearly come to its end; the loop sees that itself.
+// Rounds until the counter has nearly come to its end; the loop sees that itself, some only behind it.
 static u32 rounds_to_count(const CpuContext* ctx, u32 counter, u32 until, u32 step) {
     if (!counter) return ~0u;
-    const u32 left = step == 1 ? ctx->gpr[until] - ctx->gpr[counter] : ctx->gpr[counter] - ctx->gpr[until];
-    return left > 2 && (step == 1 || step == ~0u) ? left - 2 : 0;
+    const i32 left = (i32)((ctx->gpr[until] - ctx->gpr[counter]) * step);
+    return left > 2 && (step == 1 || step == ~0u) ? (u32)left - 2 : 0;
 }
 
 static int processor_alike(const CpuContext* ctx, u32 counter) {

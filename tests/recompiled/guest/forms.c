@@ -95,6 +95,16 @@ static APART u32 text_length(const char* text) {
     return (u32)(end - text);
 }
 
+// A wait that gives up below zero, which compilers look for with BLTZ when they are to write little.
+static volatile u32 never;
+static __attribute__((noipa, optimize("Os"))) i32 wait_for(const volatile u32* flag, i32 rounds) {
+    for (;;) {
+        if (rounds < 0) return rounds;
+        if (*flag) return 1;
+        rounds--;
+    }
+}
+
 volatile u32 result;
 
 #ifndef HOST_BUILD
@@ -115,6 +125,7 @@ int main(void) {
     sort(numbers, 256);
     for (u32 i = 0; i < 256; i++) sum = sum * 17 + numbers[i];
     sum += fibonacci(12) + unaligned_sum() + text_length("every kind of code");
+    sum = sum * 5 + (u32)wait_for(&never, 5000);
     result = sum;
     return (int)sum;
 }
