@@ -281,10 +281,10 @@ void randomise(CpuContext* ctx, std::mt19937& random) {
 }
 
 // Other code has taken some of the cache's lines, or all.
-void forget_lines(std::mt19937& random) {
-    if (random() % 4 == 0) return icache_reset();
+void forget_lines(u32* tags, std::mt19937& random) {
+    const bool all = random() % 4 == 0;
     for (u32 line = 0; line < ICACHE_WORDS; line += 4)
-        if (random() % 4 == 0) std::fill_n(icache_tags + line, 4, 1);
+        if (all || random() % 4 == 0) std::fill_n(tags + line, 4, 1);
 }
 
 std::string difference(const Transfer& compiled, const Transfer& interpreted) {
@@ -417,10 +417,10 @@ std::string compare(const CompiledCode& code, u32 entry, std::mt19937& random, T
     conditions = &chosen;
     running_code = &code;
     start.entry = entry;
+    memcpy(start.tags, icache_tags, sizeof start.tags); // as the run before has left them
+    forget_lines(start.tags, random);
     randomise(&start.ctx, random);
     if (code.registers) code.registers(&start.ctx, random);
-    forget_lines(random);
-    memcpy(start.tags, icache_tags, sizeof start.tags);
     for (const auto& [first, end] : code.code)
         for (u32 block = first >> GUARD_SHIFT; block <= (end - 1) >> GUARD_SHIFT; block++)
             guarded_blocks[block] = 1;
