@@ -302,21 +302,28 @@ TEST_F(Machine, FramesGoOnWhenAHandlerTakesTooLong) {
 TEST_F(Machine, IdleLoopsAreSkippedWhole) {
     setenv("PSX_IDLE_SKIP", "1", 1);
     i_mask = 1 << IRQ_VBLANK;
-    for (const u32 start : {1000000u, 500u}) {
+    struct {
+        u32 start;
+        bool below_zero, geometry; // it gives up later, or gives the coprocessor something to do
+    } const loops[] = {{1000000, false, false}, {500, false, false}, {6, true, false}, {500, false, true}};
+    for (const auto& loop : loops) {
         i_stat = 0;
         psx_clock_reset();
         frame_cycles = 0;
-        cpu->gpr[8] = start;
+        i32 counter = (i32)loop.start;
         u32 rounds = 0;
-        for (; !(i_stat & i_mask) && cpu->gpr[8]; rounds++) {
+        for (; !(i_stat & i_mask) && (loop.below_zero ? counter >= 0 : counter != 0); rounds++) {
             psx_charge_cycles(20);
-            cpu->gpr[8]--;
+            if (loop.geometry) cpu->gte_free_cycle = cycle_counter + 5;
+            cpu->gpr[8] = (u32)--counter;
             psx_idle_skip(cpu, 0x80010000);
+            counter = (i32)cpu->gpr[8];
         }
-        EXPECT_LT(rounds, 60u);
-        EXPECT_EQ((start - cpu->gpr[8]) * 20, cycle_counter);
+        EXPECT_TRUE(loop.geometry ? rounds == loop.start : rounds < 60) << rounds;
+        EXPECT_EQ((loop.start - (u32)counter) * 20, cycle_counter);
         EXPECT_LE(cycle_counter, cycles_per_frame + 40);
-        EXPECT_EQ(cpu->gpr[8] == 0, start == 500); // the loop sees its counter end by itself
+        EXPECT_TRUE(loop.start == 1000000 ||
+                    counter == (loop.below_zero ? -1 : 0)); // as the loop itself sees
     }
 }
 

@@ -34,3 +34,18 @@ TEST(ExecutedCode, FunctionsBeginWhereOthersLeadAndNotWhereOneWasInterrupted) {
     for (const Function& function : divide_executed_code(code).functions) entries.push_back(function.entry);
     EXPECT_EQ(entries, (std::vector<u32>{0x80010000, 0x80010008, 0x80010018, 0x80010038}));
 }
+
+// A game uses what followed for something else: of a function only its beginning is known.
+TEST(ExecutedCode, EndsWhereverNothingMoreIsKnown) {
+    constexpr u32 lw_a2 = 0x8CE60000, addiu = 0x24420001, beq_over_3 = 0x10A00003, mfc2 = 0x48060000;
+    const std::vector<u32> cut[] = {{beq_over_3, lw_a2, addiu, addiu, addiu, addiu}, // in a load's shadow
+                                    {addiu, mfc2},                                   // the value comes later
+                                    {addiu, lw_a2}};
+    const TempFolder folder;
+    for (const std::vector<u32>& words : cut) {
+        ExecutedCode code;
+        for (u32 i = 0; i < words.size(); i++) code.words[0x80100000 + 4 * i] = words[i];
+        code.entries = {0x80100000};
+        EXPECT_NE(write_overlay_module(code, {}, "", folder.path), "");
+    }
+}

@@ -4,6 +4,7 @@
 #include "processor/anchor_scan.h"
 #include "processor/interpreter.h"
 #include "processor/interpreter_sites.h"
+#include "processor/recompiled/code_guards.h"
 #include "processor/recompiled/generated_module.h"
 #include "support/drive_guest.h"
 #include "widescreen/draw_distance.h"
@@ -108,14 +109,18 @@ TEST_F(DetectedSites, are_judged_anew_when_the_disc_brings_other_code) {
 }
 
 TEST_F(DetectedSites, are_judged_anew_when_the_game_unpacks_other_code) {
-    enum : u32 { PLACE = 0x80100000, BRANCH = 0x04800003, NOP = 0, JR_RA = 0x03E00008 };
+    enum : u32 { BRANCH = 0x04800003, NOP = 0, JR_RA = 0x03E00008 };
     const u32 clipping[] = {BRANCH, 0x28820140, 0x28A300F1, NOP, JR_RA, NOP};
-    for (u32 i = 0; i < std::size(clipping); i++) psx_write32(PLACE + 4 * i, clipping[i]);
     set_widescreen_auto_detect(1, 0);
     widescreen_set_margin_override(53);
-    bare_machine_call(PLACE, (u32)-10);
-    bare_cpu.gpr[4] = (u32)-10;
-    EXPECT_EQ(site_branch(&bare_cpu, PLACE, BRANCH, 1), 0);
-    for (u32 i = 0; i < 4; i++) psx_write32(PLACE + 4 * i, i ? (u32)NOP : (u32)BRANCH);
-    EXPECT_EQ(site_branch(&bare_cpu, PLACE, BRANCH, 1), 1);
+    for (const bool captured : {false, true}) { // then stores into it are reported no longer
+        const u32 place = captured ? 0x80101000 : 0x80100000, page = place >> 12 & 0x1FF;
+        for (u32 i = 0; i < std::size(clipping); i++) psx_write32(place + 4 * i, clipping[i]);
+        bare_machine_call(place, (u32)-10);
+        bare_cpu.gpr[4] = (u32)-10;
+        EXPECT_EQ(site_branch(&bare_cpu, place, BRANCH, 1), 0);
+        if (captured) forget_executed_pages(page, page);
+        for (u32 i = 0; i < 4; i++) psx_write32(place + 4 * i, i ? (u32)NOP : (u32)BRANCH);
+        EXPECT_EQ(site_branch(&bare_cpu, place, BRANCH, 1), 1) << captured;
+    }
 }

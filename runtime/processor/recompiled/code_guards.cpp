@@ -461,6 +461,12 @@ static void forget_executed_page(u32 page) {
     clear_page_bit(executed_page_bitmap, page);
 }
 
+// Stores there are no news any more, so what was found out about the code ends here.
+void forget_executed_pages(u32 first, u32 last) {
+    for (u32 page = first; page <= last; page++) forget_executed_page(page);
+    code_changed();
+}
+
 // Another word stands where one has run or was entered.
 static bool other_code(u32 page, const u8* ram) {
     const u32 start = page << 12;

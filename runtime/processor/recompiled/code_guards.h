@@ -51,6 +51,7 @@ void text_image_refresh(u32 start, const u8* bytes, u32 length);
 void kbless_reset(void); // the next question looks at the active BIOS image anew
 void kbless_invalidate_range(u32 start, u32 length);
 void code_pages_clear_game_range(void);
+void forget_executed_pages(u32 first, u32 last); // which words ran, and where they were entered
 void code_page_bitmap_load(const u32* words, u32 count);
 void reset_code_guards(void);                   // part of the memory reset
 void code_guards_before_restore(const u8* ram); // which will hold this
