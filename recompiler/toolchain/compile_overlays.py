@@ -23,7 +23,7 @@ SEGMENTS = {"kuseg": 0, "kseg0": KSEG0, "kseg1": 0xA0000000}
 SUBFOLDERS = {0: "seg-kuseg", KSEG0: "", 0xA0000000: "seg-kseg1"}
 ABI_MARKER = ".abi_0000001c.ok"
 DIGEST = b"# vantrel overlay digest "  # begins a list; of the rest of it and the library
-DAMAGE = (OSError, ValueError, KeyError, TypeError, AttributeError, struct.error)  # what files of another shape raise
+DAMAGE = Exception  # files of another shape raise anything, as does JSON that is nested too deeply
 
 
 def arguments():

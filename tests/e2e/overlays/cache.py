@@ -61,4 +61,5 @@ odd = record(3, 2)
 odd["dispatch_entry_segments"]["kseg0"][0] = "0x9800C8000"
 (history / "1.json").write_text(json.dumps([odd]))
 (history / "2.json").write_text(json.dumps([record(3, 2) | {"load_addr": "0x9800C8000"}]))
+(history / "3.json").write_text("[" * 100000)
 assert compile_captures(record(4, 4)) == (1, [3, 4, 5])
