@@ -110,6 +110,21 @@ TEST_F(CaptureStore, DataBesideTheCodeIsNoNews) {
     EXPECT_EQ(history(), 3u);
 }
 
+// Else the compiler would be busy with it for as long as the game is played.
+TEST_F(CaptureStore, CodeThatGoesOnChangingAWordOfItsOwnIsNoNewsForEver) {
+    for (u32 at = 0x9F000; at < 0x9F100; at += 4) run_word(at, at == 0x9F000);
+    u64 last = 0;
+    for (int form = 0; form < 50; form++) {
+        guest_ram[0x9F010]++;
+        last = write();
+    }
+    EXPECT_LT(history(), 10u);
+    for (u32 at = 0x9F000; at < 0x9F100; at += 4) guest_ram[at] += 100;
+    EXPECT_NE(write(), last) << "other code at the same place";
+    guest_ram[0x9F020]++;
+    EXPECT_NE(write(), last) << "a word that hadn't changed until now";
+}
+
 TEST_F(CaptureStore, AFolderThatCantBeWrittenIsNamedOnce) {
     overlay_capture_set_path(folder.path / "nowhere" / "captures.json");
     run_word(0x9F000);
