@@ -95,7 +95,9 @@ static void unknown_commands(void) {
     while (DMA_CONTROL(DMA_GPU) & DMA_BUSY) {
     }
     write_status(read_status() | 1u << 30); /* the geometry coprocessor */
-    __asm__ volatile("nop\n\tnop\n\t.word 0x4A00003F & ~0x3F | 0x05\n\tnop\n\t.word 0x42000001\n\tnop");
+    __asm__ volatile("nop\n\tnop\n\t.word 0x4A00003F & ~0x3F | 0x05\n\tnop");
+    __asm__ volatile(
+        ".set form, 0\n\t.rept 16\n\t.word 0x42000001 + form\n\t.set form, form + 0x200000\n\t.endr\n\tnop");
     wait_frames(frame, 3);
 }
 
