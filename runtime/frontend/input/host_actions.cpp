@@ -13,6 +13,7 @@
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/menus.h"
 #include "frontend/input/pad_capture.h"
+#include "frontend/input/short_presses.h"
 #include "frontend/start/command_line.h"
 #include "frontend/start/startup.h"
 #include "frontend/start/video_setup.h"
@@ -44,6 +45,7 @@ void configure_host_actions(const Startup& startup) {
     if (!path_exists(keys)) keys = "config.ini";
     host_keymap(keys);
     watch_hotkeys();
+    watch_short_presses();
     host_keymap_binding_label(ACTION_REWIND, osd_rewind_key, sizeof osd_rewind_key);
     host_keymap_binding_label(ACTION_SAVE_STATE_MENU, osd_savestate_key, sizeof osd_savestate_key);
 }
@@ -195,6 +197,7 @@ bool fast_forward_held() {
 
 void host_actions_step() {
     if (from_launcher) check_return_to_launcher();
+    short_presses_step();
     for (SDL_Event event; SDL_PollEvent(&event);) {
         if (!handle_common_event(event) && event.type == SDL_EVENT_KEY_DOWN) handle_key(event.key);
         if (menu_is_open()) break; // the rest is the menu's

@@ -3,10 +3,12 @@
 #include "frontend/input/hotkeys.h"
 
 #include "base/ini_text.h"
+#include "frontend/input/short_presses.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_keyboard.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <vector>
@@ -111,16 +113,15 @@ bool host_keymap_is_chord(u32 keycode, i32 scancode, u16 modifiers) {
     return false;
 }
 
-// Pressed together with Alt, Ctrl or Shift for an action, and not let go since.
+// Last pressed together with Alt, Ctrl or Shift for an action.
 static bool taken[SDL_SCANCODE_COUNT];
 
 // SDL calls this for each event before the key counts as held: Alt may be up again a moment later.
 static bool watch_chords(void*, SDL_Event* event) {
-    if (event->type != SDL_EVENT_KEY_DOWN && event->type != SDL_EVENT_KEY_UP) return true;
+    if (event->type != SDL_EVENT_KEY_DOWN) return true;
     const SDL_KeyboardEvent& pressed = event->key;
     if (pressed.scancode >= SDL_SCANCODE_COUNT || pressed.repeat) return true;
-    taken[pressed.scancode] =
-        pressed.down && host_keymap_is_chord(pressed.key, (i32)pressed.scancode, pressed.mod);
+    taken[pressed.scancode] = host_keymap_is_chord(pressed.key, (i32)pressed.scancode, pressed.mod);
     return true;
 }
 
@@ -128,8 +129,9 @@ void watch_hotkeys() { SDL_AddEventWatch(watch_chords, nullptr); }
 
 const bool* keys_without_chords() {
     static bool left[SDL_SCANCODE_COUNT];
-    const bool* held = SDL_GetKeyboardState(nullptr);
-    for (size_t key = 0; key < SDL_SCANCODE_COUNT; key++) left[key] = held[key] && !taken[key];
+    std::copy_n(SDL_GetKeyboardState(nullptr), SDL_SCANCODE_COUNT, left);
+    add_short_key_presses(left);
+    for (size_t key = 0; key < SDL_SCANCODE_COUNT; key++) left[key] &= !taken[key];
     return left;
 }
 

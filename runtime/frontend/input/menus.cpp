@@ -9,6 +9,7 @@
 #include "frontend/input/host_actions.h"
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/pad_capture.h"
+#include "frontend/input/short_presses.h"
 #include "frontend/window/presentation.h"
 #include "reports/fatal_stop.h"
 
@@ -32,7 +33,7 @@ static u32 opening_key;        // still held since it opened the menu; 0 = none
 static bool gamepad_holds(std::initializer_list<SDL_GamepadButton> buttons) {
     const HostGamepad* gamepad = first_player_gamepad();
     for (SDL_GamepadButton button : buttons)
-        if (gamepad && SDL_GetGamepadButton(gamepad->handle, button)) return true;
+        if (gamepad && gamepad_button_pressed(gamepad->handle, button)) return true;
     return false;
 }
 
@@ -190,6 +191,7 @@ static void redraw_menu() {
 
 bool menus_step() {
     if (exit_requested) end_program(nullptr);
+    short_presses_step();
     for (SDL_Event event; menu_is_open() && SDL_PollEvent(&event);) {
         last_event = host_ticks();
         if (handle_common_event(event) ||

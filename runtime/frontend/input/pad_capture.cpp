@@ -1,5 +1,5 @@
 // Gamepads and keys go through the player's tables into the pad state that the controller port reads. Devices
-// are asked for their state; nothing is gathered from events.
+// are asked for their state; events add only what was too short for that.
 #include "frontend/input/pad_capture.h"
 
 #include "base/host_clock.h"
@@ -9,6 +9,7 @@
 #include "frontend/input/keybinds.h"
 #include "frontend/input/light_guns.h"
 #include "frontend/input/pad_slots.h"
+#include "frontend/input/short_presses.h"
 #include "frontend/input/start_probes.h"
 #include "ports/pads.h"
 #include "states/self_check.h"
@@ -146,6 +147,7 @@ static bool guarded;
 static u32 guard_start;
 
 void input_guard_start() {
+    forget_short_presses();
     guarded = true;
     guard_start = host_ticks();
 }

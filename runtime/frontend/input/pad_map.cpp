@@ -5,6 +5,7 @@
 #include "base/ini_text.h"
 #include "base/replace_file.h"
 #include "config/input_ini.h"
+#include "frontend/input/short_presses.h"
 #include "ports/stick_scaling.h"
 
 #include <SDL3/SDL_gamepad.h>
@@ -132,10 +133,10 @@ const PadMapTable& pad_map_for(const std::string& guid) {
 }
 
 static bool source_active(const PadSource& source, SDL_Gamepad* gamepad, i32 deadzone) {
-    if (source.kind == PadSource::BUTTON)
-        return SDL_GetGamepadButton(gamepad, (SDL_GamepadButton)source.index);
+    if (source.kind == PadSource::BUTTON) return gamepad_button_pressed(gamepad, source.index);
     const i32 value = SDL_GetGamepadAxis(gamepad, (SDL_GamepadAxis)source.index);
-    return source.kind == PadSource::AXIS_POSITIVE ? value > deadzone : value < -deadzone;
+    if (source.kind == PadSource::AXIS_NEGATIVE) return value < -deadzone;
+    return value > deadzone || gamepad_trigger_pressed_shortly(gamepad, source.index);
 }
 
 u16 pad_buttons_from_gamepad(const PadMapTable& table, SDL_Gamepad* gamepad, bool analog, i32 deadzone) {
