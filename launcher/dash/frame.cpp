@@ -18,6 +18,7 @@ static const double longest_step = 0.1;
 
 static DashFrame frame;
 static double now, moving_until;
+static int views;
 
 const DashFrame& Current() { return frame; }
 double Now() { return now; }
@@ -32,7 +33,11 @@ float EaseOutCubic(double start, double duration) {
 void KeepMoving(double seconds) { moving_until = std::max(moving_until, now + seconds); }
 bool IsMoving() { return now < moving_until; }
 
+int Views() { return views; }
+void CountView() { views++; }
+
 void RestartSlideIn() {
+    CountView();
     frame.switched_at = now;
     KeepMoving(slide_time);
 }

@@ -30,6 +30,10 @@ void BeginFrame(const std::array<ImFont*, 3>& fonts); // a missing font is the o
 void EndFrame();
 void RestartSlideIn(); // another page comes
 
+// Counts the pages and questions that come and go: what is under the mouse may be another thing now.
+int Views();
+void CountView();
+
 // Seconds of drawing: time in which nothing was drawn doesn't pass.
 double Now();
 float Passed(double start, double duration); // 0 to 1

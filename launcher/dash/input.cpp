@@ -50,6 +50,7 @@ static std::vector<SDL_GameController*> pads;
 static std::function<void()> on_lent_b; // while the pads are lent
 static Uint64 settled_at;
 static int frames_to_settle;
+static int clicked_view; // at the first press of a double click
 static bool gamepad_mode, mode_applied;
 static bool other_input_used; // a keyboard or a mouse; until then a gamepad that comes may be all there is
 
@@ -213,7 +214,15 @@ static void PlayPressSound() {
         PlayUiSound(UiSound::Move);
 }
 
+// Who clicks twice means what was there at first, not what that has opened.
+static void FollowClicks() {
+    if (ImGui::IsMouseClicked(ImGuiMouseButton_Left, false) &&
+        ImGui::GetIO().MouseClickedCount[ImGuiMouseButton_Left] < 2)
+        clicked_view = Views();
+}
+
 void UpdateInput() {
+    FollowClicks();
     const Uint64 now = SDL_GetTicks64();
     if (now < settled_at || frames_to_settle > 0)
         for (ActionRecord& record : records) record.seen_released = false;
@@ -242,7 +251,7 @@ bool MouseMoved() {
     return !ModalOpen() && (delta.x != 0 || delta.y != 0);
 }
 
-bool MouseClicked() { return ImGui::IsMouseClicked(ImGuiMouseButton_Left, false); }
+bool MouseClicked() { return ImGui::IsMouseClicked(ImGuiMouseButton_Left, false) && clicked_view == Views(); }
 
 bool Hovered(ImVec2 min, ImVec2 max) { return !ModalOpen() && ImGui::IsMouseHoveringRect(min, max); }
 

@@ -28,7 +28,7 @@ const ActionRecord& Record(NavAction action);
 bool MouseMoved();
 bool Hovered(ImVec2 min, ImVec2 max); // pixels
 bool Clicked(ImVec2 min, ImVec2 max); // with its sound
-bool MouseClicked();                  // anywhere, also while a modal is open
+bool MouseClicked(); // anywhere, also while a modal is open; not again on what the first click has brought
 
 bool GamepadMode(); // the player uses a gamepad, not keyboard and mouse
 

@@ -36,8 +36,13 @@ void ShowMessage(const std::string& text, bool is_error) {
     KeepMoving(0.25);
 }
 
-static ModalState& OpenModal(ModalKind kind, std::string title, std::string text) {
+static void CloseModal() {
     modal = {};
+    CountView();
+}
+
+static ModalState& OpenModal(ModalKind kind, std::string title, std::string text) {
+    CloseModal();
     modal.kind = kind;
     modal.title = std::move(title);
     modal.text = std::move(text);
@@ -86,7 +91,7 @@ static void DrawMessage() {
 
 static void CloseAnd(const std::function<void()>& chosen) {
     const std::function<void()> action = chosen; // it may open the next question
-    modal = {};
+    CloseModal();
     if (action) action();
 }
 
@@ -95,15 +100,16 @@ static void TakeKey() {
     if (modal.frames < 3) return;
     // Backspace goes back, too, but can be chosen.
     if (ImGui::IsKeyPressed(ImGuiKey_Escape, false) || (GamepadMode() && Record(NavAction::b).pressed)) {
-        modal = {};
+        CloseModal();
         return;
     }
     for (int key = ImGuiKey_NamedKey_BEGIN; key < ImGuiKey_ReservedForModCtrl; key++) {
         const bool pad = key >= ImGuiKey_GamepadStart && key <= ImGuiKey_GamepadRStickDown;
         if (pad || !ImGui::IsKeyPressed((ImGuiKey)key, false)) continue;
+        if (key == ImGuiKey_MouseLeft && !MouseClicked()) continue;
         const auto take = modal.on_key;
         if (!take || !take((ImGuiKey)key)) continue;
-        modal = {};
+        CloseModal();
         return;
     }
 }
@@ -131,7 +137,7 @@ static void TakeAnswer(const Rect& box, const std::array<Rect, 2>& buttons) {
     if (clicked >= 0)
         CloseAnd(clicked == 0 ? modal.on_confirm : modal.on_cancel);
     else if (Record(NavAction::b).pressed || (MouseClicked() && !Contains(box, io.MousePos)))
-        modal = {};
+        CloseModal();
 }
 
 static void DrawQuestionButtons(const Rect& box) {

@@ -34,6 +34,7 @@ void StartDrawing(SDL_Window* window) {
     IMGUI_CHECKVERSION();
     ImGui::CreateContext();
     ImGui::GetIO().IniFilename = ImGui::GetIO().LogFilename = nullptr;
+    ImGui::GetIO().MouseDoubleClickTime = 0.5f; // as desktops have it
     ImGui_ImplSDL2_InitForOpenGL(window, SDL_GL_GetCurrentContext());
     ImGui_ImplSDL2_SetGamepadMode(ImGui_ImplSDL2_GamepadMode_Manual, nullptr,
                                   0); // pads are read by dash/input

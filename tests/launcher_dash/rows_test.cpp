@@ -114,3 +114,29 @@ TEST_F(List, IsAtRestWhileAQuestionIsOpen) {
     Frame(link, down);
     EXPECT_EQ(state.selected, 1);
 }
+
+// Players click twice what the desktop opens so.
+TEST_F(List, ADoubleClickAnswersNoQuestionThatItHasOpened) {
+    int keys = 0;
+    const auto page = [&](Rows& rows) {
+        if (rows.Link("One", "", "")) Confirm("Go on?", "", "Yes", [] {});
+        if (rows.KeyRow("Two", "")) CaptureKey("Two", [&](ImGuiKey) { return ++keys; });
+    };
+    const auto click = [&](float y, int times) {
+        ImGuiIO& io = ImGui::GetIO();
+        io.AddMousePosEvent(300, y);
+        for (int i = 0; i < 2 * times; i++) io.AddMouseButtonEvent(ImGuiMouseButton_Left, i % 2 == 0);
+        for (int frame = 0; frame < 40; frame++) Frame(page);
+    };
+    Frame(page);
+    click(120, 2);
+    EXPECT_TRUE(ModalOpen());
+    click(120, 1); // beside the question, which closes it
+    EXPECT_FALSE(ModalOpen());
+    click(190, 2);
+    EXPECT_TRUE(ModalOpen());
+    EXPECT_EQ(keys, 0);
+    click(190, 1);
+    EXPECT_FALSE(ModalOpen());
+    EXPECT_EQ(keys, 1);
+}
