@@ -172,9 +172,18 @@ void App::Install(int game, const std::string& disc_image) {
     StartInstall(Catalog()[(size_t)game], disc_image, games[(size_t)game]->jobs);
 }
 
+bool App::ChooseSource(int game, const std::string& title, const FileFilter& files) {
+    if (source_window.IsOpen()) return true;
+    MakeRoom(window);
+    if (source_window.Open(game, title, files)) return true;
+    TakeRoomBack(window);
+    return false;
+}
+
 // The answer belongs to the game it was asked for, whichever page is open now.
 void App::PollSourceWindow() {
     const std::optional<ChosenSource> chosen = source_window.TakeAnswer();
+    if (chosen) TakeRoomBack(window);
     if (chosen && !chosen->path)
         dash::ShowMessage(
             "This PC has no file window. Put your disc image into your Downloads folder, then search again.",
@@ -354,7 +363,7 @@ bool App::Launch(int index) {
     case GameProcess::Started::Yes: break;
     }
     PlayUiSound(UiSound::GameStarted);
-    SDL_MinimizeWindow(window);
+    StepAside(window);
     return true;
 }
 

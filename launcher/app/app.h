@@ -62,6 +62,7 @@ class App {
     void OpenLauncherSettings();
     void OpenProjects();
 
+    bool ChooseSource(int game, const std::string& title, const FileFilter& files); // false when it can't
     void Install(int game, const std::string& disc_image);
     void RemoveGame(int game);              // asks first; refused while a game or its job runs
     void DropFile(const std::string& path); // a disc image, on the install page

@@ -16,9 +16,15 @@ struct WindowChoice {
 SDL_Window* OpenWindow(const WindowChoice& choice); // null without display or OpenGL 3.3; the player was told
 void CloseWindow(SDL_Window* window);
 
-void BringToFront(SDL_Window* window); // with the keyboard
-
 bool IsWindowFullscreen(SDL_Window* window);
 void SetWindowFullscreen(SDL_Window* window, bool on);
+
+// While a game plays, and back with the keyboard.
+void StepAside(SDL_Window* window);
+void BringToFront(SDL_Window* window);
+
+// While another program's window is open: some desktops put it behind one that fills the screen.
+void MakeRoom(SDL_Window* window);
+void TakeRoomBack(SDL_Window* window);
 
 } // namespace cvf::hub

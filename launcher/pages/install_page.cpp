@@ -23,7 +23,7 @@ static const double double_press = 1;
 static void ChooseSource(App& app, int index) {
     const GameInfo& game = Catalog()[(size_t)index];
     const GameSources& sources = SourcesOf(game);
-    if (!app.source_window.Open(index, sources.chooser_title(game), sources.files))
+    if (!app.ChooseSource(index, sources.chooser_title(game), sources.files))
         ShowMessage("The file window could not be opened.", true);
 }
 

@@ -92,6 +92,11 @@ class Desktop:
         """Waits for it. One search may fail on a window that closes just then."""
         return wait_until(lambda: self.xdotool("search", "--onlyvisible", "--name", name), f"the window {name}")[0]
 
+    def covers_the_screen(self, window):
+        """Whether the window manager has it so, above panels and all."""
+        return "_NET_WM_STATE_FULLSCREEN" in subprocess.run(["xprop", "-id", window, "_NET_WM_STATE"], env=self.environment,
+                                                            check=True, capture_output=True, text=True).stdout
+
     def xdotool(self, *words):
         return subprocess.run(["xdotool", *map(str, words)], env=self.environment, capture_output=True, text=True,
                               timeout=240).stdout.split()

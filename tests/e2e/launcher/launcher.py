@@ -35,6 +35,8 @@ class Launcher:
         place = desktop.xdotool("getwindowgeometry", "--shell", self.window)
         if not {"X=0", "Y=0", "WIDTH=1280", "HEIGHT=720"} <= set(place):
             fail(f"the window doesn't fill the screen: {place}")
+        if desktop.is_managed() and not desktop.covers_the_screen(self.window):
+            fail("panels may lie over the window")
 
     def has_focus(self):
         return self.desktop.xdotool("getwindowfocus") == [self.window]
@@ -75,6 +77,14 @@ def move_the_mouse_slowly(launcher):
             time.sleep(0.02)
         return launcher.points()
     wait_until(move_and_look, "the mouse pointer")
+
+
+def leave_full_screen(desktop, launcher):
+    for fullscreen in False, True:
+        desktop.xdotool("key", "F11")
+        wait_until(lambda: desktop.covers_the_screen(launcher.window) == fullscreen, f"full screen {fullscreen} after F11")
+        launcher.wait_for_rest()
+        desktop.picture(f"0_fullscreen_{fullscreen}.png")
 
 
 def games():
@@ -138,11 +148,14 @@ def leave_the_file_window(desktop, launcher):
     launcher.pad.press("down", "a")
     launcher.wait_for_rest()
     desktop.picture("10_file_window.png")
+    if desktop.covers_the_screen(launcher.window):
+        fail("some desktops put the file window behind a launcher that fills the screen")
     if differ(desktop.server.grab(), before):
         fail("the page behind the file window takes presses")
     launcher.pad.press("b")
     wait_until(lambda: not file_windows(), "the file window's end")
     wait_until(launcher.has_focus, "the launcher after the file window")
+    wait_until(lambda: desktop.covers_the_screen(launcher.window), "full screen after the file window")
     launcher.wait_for_rest()
     if differ(desktop.server.grab(), page):
         fail("the press that closed the file window counts for the page, too")
@@ -208,6 +221,7 @@ def to_the_race_and_back(desktop):
     hands = Pad(out / "game.script")
     launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
     desktop.picture("0_first.png")
+    leave_full_screen(desktop, launcher)
     install_the_disc(launcher)
     move_the_mouse_slowly(launcher)
     launcher.press("a", "5_note")
