@@ -33,7 +33,7 @@ static void SyncFolder(const fs::path& folder) {
 
 // A game that was started without the launcher locks its memory cards only.
 static bool InUse(const fs::path& save) {
-    const int file = open(save.c_str(), O_RDONLY | O_CLOEXEC);
+    const int file = open_for_lock(save.c_str());
     if (file < 0) return false;
     const bool locked = locked_by_another(file);
     close(file);

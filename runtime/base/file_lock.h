@@ -3,7 +3,14 @@
 
 #include <cerrno>
 
+#include <fcntl.h>
 #include <sys/file.h>
+
+// Network disks lock only what is open for writing.
+inline int open_for_lock(const char* path) {
+    const int file = open(path, O_RDWR | O_CLOEXEC | O_NONBLOCK);
+    return file >= 0 || errno == ENOENT ? file : open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+}
 
 // Takes the lock unless another program has it, for which Windows' shares have a word of their own. Some
 // disks know no locks: nobody has one there.

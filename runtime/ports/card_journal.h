@@ -8,18 +8,24 @@
 
 struct JournalImage;
 struct CardJournal {
-    JournalImage* image = nullptr; // null: this system has no such memory
+    JournalImage* image = nullptr;
+    bool outlives = false; // else this system has no such memory, and it ends with the program
+    bool in_use = false;   // by another program, whose card it is: the card's own disk may know no locks
     std::string name;
     int lock = -1;
 };
 
 // `image` is what the card's file holds. True when the journal had something newer, which `image` then
-// holds; that is for the same file only, as nobody has changed it since.
+// holds; that is for the same content only, as nobody has changed it since.
 bool card_journal_open(CardJournal& journal, const std::string& card, u8* image);
 void card_journal_store(CardJournal& journal, u32 frame, const u8* bytes);
 
-// The file that is about to be the card's, or none while the old one is overwritten; and the one that now is.
-void card_journal_expect(CardJournal& journal, const std::string& file);
-void card_journal_confirm(CardJournal& journal, const std::string& file);
+// What is about to be the card's file, or to be written over it; and that it is there.
+void card_journal_expect(CardJournal& journal, const u8* image);
+void card_journal_confirm(CardJournal& journal);
+// Whether a file's content comes from there, be it half of the old and half of the new.
+bool card_journal_knows(const CardJournal& journal, const u8* image);
 
-void card_journal_close(CardJournal& journal, bool needed); // no longer, when all is in the card's file
+// All is in the card's file: nobody needs to find it any more.
+void card_journal_forget(CardJournal& journal);
+void card_journal_close(CardJournal& journal);

@@ -38,6 +38,6 @@ std::string memcard_unsaved();
 // From now on the cards change in memory alone.
 void memcard_keep_files();
 
-// Told, by any thread, when a save could not reach its file, beside the line on standard error, and null when
-// the card is safe again.
-void memcard_set_notice(void (*show)(const char* text));
+// Told, by any thread, when a save could not reach its file, beside the line on standard error; that stays
+// until null says that the card is safe again. Also told when another program had replaced the card.
+void memcard_set_notice(void (*show)(const char* text, bool stays));

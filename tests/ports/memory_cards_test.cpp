@@ -1,6 +1,7 @@
 // Memory cards: the protocol, and above all that no file ever loses a save.
 #include "ports/memory_cards.h"
 
+#include "base/start_thread.h"
 #include "port_talk.h"
 #include "support/temp_folder.h"
 
@@ -287,7 +288,7 @@ static std::string shown;
 
 TEST_F(MemoryCards, FailedSaveIsReportedAndTriedAgain) {
     open();
-    memcard_set_notice([](const char* text) { shown = text ? text : "safe"; });
+    memcard_set_notice([](const char* text, bool) { shown = text ? text : "safe"; });
     const std::string before = read_file(card(1));
     fs::remove(card(1));
     fs::create_directories(card(1) + "/in the way");
@@ -351,6 +352,93 @@ TEST_F(MemoryCards, FullDiskStillTakesTheSave) {
     umount2(folder.c_str(), MNT_DETACH);
     ASSERT_EQ(saved.size(), 131072u);
     EXPECT_EQ(saved[70 * 128], 9);
+}
+
+// As players do who put an older card back, and programs that synchronise folders.
+TEST_F(MemoryCards, CardThatWasReplacedDuringPlayIsKept) {
+    open();
+    memcard_set_notice([](const char* text, bool) { shown = text ? text : "safe"; });
+    transcript(0, write_command(70, 1));
+    std::string others = saved_card(1);
+    const auto play_on = [&](u8 value) {
+        open();
+        shown.clear();
+        transcript(0, write_command(70, value));
+        memcard_flush_all(10000);
+        EXPECT_EQ(read_file(card(1))[70 * 128], value);
+    };
+    others[100 * 128] = 'o';
+    open();
+    write_file(folder + "/new", others);
+    fs::rename(folder + "/new", card(1));
+    transcript(0, write_command(70, 2));
+    memcard_flush_all(10000);
+    EXPECT_EQ(read_file(card(1))[70 * 128], 2);
+    EXPECT_NE(read_file(card(1))[100 * 128], 'o');
+    EXPECT_EQ(read_file(folder + "/card1.other.mcd"), others);
+    EXPECT_EQ(shown, "Memory card 1 was replaced; that one is card1.other.mcd");
+
+    open();
+    write_file(card(1), "written over"); // the same file, and no card at all
+    transcript(0, write_command(70, 3));
+    memcard_flush_all(10000);
+    EXPECT_EQ(read_file(card(1))[70 * 128], 3);
+    EXPECT_EQ(read_file(folder + "/card1.other2.mcd"), "written over");
+
+    play_on(4);
+    EXPECT_EQ(shown, "") << "nobody else was there";
+    EXPECT_EQ(files(), "card1.mcd card1.other.mcd card1.other2.mcd card2.mcd ");
+}
+
+TEST_F(MemoryCards, OnlyWhatKilledProgramsLeftIsRemoved) {
+    for (const char* name :
+         {".tmp", ".tmpbackup", ".old", ".before the cup.unfinished", ".a1B2c3.unfinished"})
+        write_file(card(1) + name, "x");
+    write_file(card(2), std::string(131072, 'x'));
+    write_file(card(1), std::string(131072, 'x'));
+    open();
+    EXPECT_EQ(files(), "card1.mcd card1.mcd.before the cup.unfinished card1.mcd.old card1.mcd.tmp "
+                       "card1.mcd.tmpbackup card2.mcd ");
+}
+
+// Where the disk knows no locks, or another program has replaced the file that was locked.
+TEST_F(MemoryCards, SecondProgramIsNoticedWithoutTheFilesLock) {
+    int started[2];
+    ASSERT_EQ(pipe(started), 0);
+    const pid_t first = fork();
+    if (!first) {
+        open();
+        if (write(started[1], "x", 1) != 1) _exit(1);
+        pause();
+    }
+    char byte;
+    ASSERT_EQ(read(started[0], &byte, 1), 1);
+    fs::copy_file(card(1), folder + "/new");
+    fs::rename(folder + "/new", card(1));
+    open();
+    EXPECT_THAT(memcard_trouble(), testing::HasSubstr("Memory card 1 is in use by another copy"));
+    EXPECT_TRUE(transcript(0, write_command(70, 9)).ends_with("FF."));
+    kill(first, SIGKILL);
+    waitpid(first, nullptr, 0);
+}
+
+TEST_F(MemoryCards, MachineThatRefusesThreadsStillSaves) {
+    const pid_t player = fork();
+    if (!player) {
+        open();
+        for (const std::string& file : {folder, card(1)})
+            if (chown(file.c_str(), 65534, 65534) != 0) _exit(3);
+        const rlimit none = {0, 0};
+        if (setrlimit(RLIMIT_NPROC, &none) != 0 || setgid(65534) != 0 || setuid(65534) != 0) _exit(3);
+        std::thread thread;
+        if (start_thread(&thread, [] {})) _exit(3);
+        transcript(0, write_command(70, 9));
+        _exit(read_file(card(1))[70 * 128] == 9 ? 0 : 1);
+    }
+    int status;
+    waitpid(player, &status, 0);
+    if (WIFEXITED(status) && WEXITSTATUS(status) == 3) GTEST_SKIP() << "this user is refused nothing";
+    EXPECT_EQ(status, 0);
 }
 
 // 64 frames would take 20 seconds if the game waited for each.

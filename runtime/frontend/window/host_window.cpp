@@ -216,9 +216,15 @@ static void show_notice_and_free(void* text) {
     free(text);
 }
 
+static void show_news_and_free(void* text) {
+    osd_show_toast((const char*)text, 10000);
+    free(text);
+}
+
 // Cards are saved by threads of their own; windows belong to the first one.
-static void show_card_notice(const char* text) {
-    SDL_RunOnMainThread(show_notice_and_free, text ? strdup(text) : nullptr, false);
+static void show_card_notice(const char* text, bool stays) {
+    SDL_RunOnMainThread(stays ? show_notice_and_free : show_news_and_free, text ? strdup(text) : nullptr,
+                        false);
 }
 
 static void show_bezel(const Startup& startup) {
