@@ -58,9 +58,11 @@ static bool activate_visibly(const Startup& startup, std::string& error) {
 
 static int refuse_mods(const Startup& startup, const std::string& reasons) {
     const std::string choice = (startup.folder() / "mods/state.toml").string();
+    std::string lines = reasons;
+    for (size_t at; (at = lines.find("; ")) != lines.npos;) lines.replace(at, 2, "\n");
     fprintf(stderr, "vantrel: mods are chosen in %s\n", choice.c_str());
     return refuse("cannot launch with selected mods: " + reasons,
-                  "It can't start with the chosen mods:\n\n" + reasons +
+                  "It can't start with the chosen mods:\n\n" + lines +
                       "\n\nChoose otherwise in this file:\n" + choice);
 }
 
