@@ -31,7 +31,8 @@ static void WriteFilesCheckStamp(const UpdaterConfig& config, const std::string&
 
 static bool CanWrite(const fs::path& folder) {
     const std::string probe = (folder / "cvf-write-test.tmp").string();
-    FILE* file = OpenFile(probe, "wb");
+    RemoveFile(probe); // it may be a link
+    FILE* file = OpenFile(probe, "wbx");
     if (!file) return false;
     fclose(file);
     RemoveFile(probe);

@@ -132,8 +132,9 @@ void complain(const char* text, const std::string& path) {
     if (complaints.insert(text).second) fprintf(stderr, "vantrel: %s %s\n", text, path.c_str());
 }
 
+// Never through a link, which may have come with something downloaded.
 bool write_synced(const std::string& path, const std::string& text, int flags) {
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | flags, 0644);
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW | flags, 0644);
     if (file < 0) return false;
     bool written = true;
     for (size_t done = 0; written && done < text.size();) {

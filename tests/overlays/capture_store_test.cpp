@@ -149,6 +149,15 @@ TEST_F(CaptureStore, EveryDistinctSnapshotIsAnnounced) {
     overlay_capture_history_init(false, "", "");
 }
 
+TEST_F(CaptureStore, IsNotWrittenThroughALink) {
+    const fs::path other = folder.write("other", "of the player's");
+    fs::create_symlink(other, folder.path / "overlay_captures.addendum.jsonl");
+    overlay_capture_history_init(true, "", "game");
+    run_word(0x9F000);
+    EXPECT_NE(write(), 0u);
+    EXPECT_EQ(folder.read("other"), "of the player's");
+}
+
 TEST_F(CaptureStore, SurvivesBeingKilledAtAnyMoment) {
     std::mt19937 random(5);
     for (u32 page = 0xA0; page < 0xC0; page++) run_word(page << 12);
