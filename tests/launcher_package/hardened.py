@@ -1,10 +1,10 @@
-"""hardened.py FOLDER_OR_PROGRAM...: every program and library there binds its functions before it runs, so that nothing can
-lead them elsewhere afterwards, and notices when its stack is overrun."""
+"""hardened.py FOLDER_OR_PROGRAM...: every program and library there that the set-up or the build has made binds its functions
+before it runs, so that nothing can lead them elsewhere afterwards, and notices when its stack is overrun."""
 import pathlib
 import subprocess
 import sys
 
-AS_DEBIAN_HAS_THEM = ("libfmt.so.", "overlay_toolchain/python/")
+AS_DEBIAN_HAS_THEM = ("libfmt.so.", "/xdelta3", "/overlay_toolchain/python/", "/overlay_toolchain/tcc/")
 
 
 def read(file, *words):
@@ -12,9 +12,7 @@ def read(file, *words):
 
 
 def faults(file):
-    header, dynamic = read(file, "--file-header"), read(file, "--dynamic")
-    if "REL (" in header:  # a part for the linker
-        return
+    dynamic = read(file, "--dynamic")
     if "NOW" not in dynamic:
         yield f"{file} binds late"
     # A program that needs no libraries has no names for its functions either.
