@@ -1,14 +1,23 @@
 #include "dash/sounds.h"
 
+#include "work/programs.h"
+
 #include <SDL.h>
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cmath>
+#include <condition_variable>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <string>
 #include <thread>
 #include <vector>
 
 namespace cvf::hub {
 
+static const char* const try_option = "--try-sound"; // followed by the driver
 static const int sound_count = 8, voice_count = 8;
 static const float rate = 48000;
 static const double two_pi = 6.283185307179586;
@@ -50,13 +59,25 @@ struct Voice {
     const std::vector<float>* sound = nullptr; // null: free
     size_t position = 0;
     float volume = 1;
+    Uint64 begin = 0;
 };
 
+static const Uint64 stale_ms = 300;  // a sound that comes later answers nobody
+static const Uint64 pause_ms = 2000; // between two tries to open the device
+static const auto patience = std::chrono::seconds(1);
+
 static std::vector<float> sounds[sound_count];
-static Voice voices[voice_count]; // under the device's lock
-static std::atomic<SDL_AudioDeviceID> device = 0;
 static std::atomic<bool> enabled = true;
-static std::jthread opener;
+static std::mutex voices_lock;
+static Voice voices[voice_count];
+
+// One thread has the device, since a sound server that doesn't answer lets SDL wait for it.
+static std::mutex lock;
+static std::condition_variable changed;
+static bool running = false, wanted = false, asked = false; // under the lock
+static SDL_AudioDeviceID device = 0;                        // the thread's own, as what follows
+static std::string driver;
+static Uint64 next_try = 0;
 
 static void AddTone(const Tone& tone) {
     std::vector<float>& sound = sounds[(int)tone.sound];
@@ -103,59 +124,127 @@ static void MixUiSounds(void*, Uint8* buffer, int bytes) {
     float* out = (float*)buffer;
     const int frames = bytes / 8;
     std::fill(out, out + 2 * frames, 0.0f);
-    if (std::none_of(voices, voices + voice_count, [](const Voice& voice) { return voice.sound; })) return;
-    for (Voice& voice : voices)
+    const std::lock_guard guard(voices_lock);
+    const Uint64 now = SDL_GetTicks64();
+    for (Voice& voice : voices) {
+        if (!voice.position && now > voice.begin + stale_ms) voice.sound = nullptr;
         if (voice.sound) MixVoice(voice, out, frames);
+    }
     for (int i = 0; i < 2 * frames; i++) out[i] = std::clamp(out[i], -1.0f, 1.0f);
 }
 
-static void OpenDevice() {
+static void CloseDevice() {
+    if (device) SDL_CloseAudioDevice(device);
+    device = 0;
+    SDL_AudioQuit();
+}
+
+// SDL's list of its parts in use isn't made for threads, so this one isn't in it.
+static bool OpenDevice() {
+    if (SDL_AudioInit(driver.empty() ? nullptr : driver.c_str()) != 0) return false;
+    SDL_AudioSpec format = {}, obtained;
+    format.freq = (int)rate;
+    format.format = AUDIO_F32LSB;
+    format.channels = 2;
+    format.samples = 512;
+    format.callback = MixUiSounds;
+    device = SDL_OpenAudioDevice(nullptr, 0, &format, &obtained, 0);
+    return device != 0;
+}
+
+static bool has_children = false; // other programs, as tests are, don't know the option
+
+void TrySoundForParent(int count, char** words) {
+    has_children = true;
+    if (count != 3 || std::strcmp(words[1], try_option) != 0) return;
+    driver = words[2];
+    std::_Exit(!OpenDevice());
+}
+
+static bool IsWanted() {
+    const std::lock_guard guard(lock);
+    return wanted;
+}
+
+// SDL crashes where a sound server has no device, so a child process goes first. After the end of a server
+// its driver alone is tried: another one could keep the server from the sound card.
+static bool ChildOpensDevice() {
+    const ProgramStart child = {.arguments = {"/proc/self/exe", try_option, driver}, .quiet = true};
+    const auto ignore = [](std::string_view) {};
+    const auto cancelled = [] { return !IsWanted(); };
+    return RunProgram(child, ignore, cancelled).status == 0;
+}
+
+static void TryToOpenDevice() {
+    CloseDevice();
+    const bool possible = !has_children || ChildOpensDevice();
+    next_try = SDL_GetTicks64() + pause_ms;
+    if (!possible || !OpenDevice()) return CloseDevice();
+    driver = SDL_GetCurrentAudioDriver();
+    SDL_PauseAudioDevice(device, 0);
+}
+
+// Looks after the device whenever a sound is to be played: the server may have been started again, or only
+// now.
+static void KeepDevice() {
     if (sounds[0].empty()) {
         for (const Tone& tone : tones) AddTone(tone);
         MakeChime(sounds[(int)UiSound::Achievement]);
     }
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) != 0) return;
-    SDL_AudioSpec wanted = {}, obtained;
-    wanted.freq = (int)rate;
-    wanted.format = AUDIO_F32LSB;
-    wanted.channels = 2;
-    wanted.samples = 512;
-    wanted.callback = MixUiSounds;
-    const SDL_AudioDeviceID opened = SDL_OpenAudioDevice(nullptr, 0, &wanted, &obtained, 0);
-    if (opened) SDL_PauseAudioDevice(opened, 0);
-    device = opened;
+    std::unique_lock guard(lock);
+    while (wanted) {
+        asked = false;
+        guard.unlock();
+        const bool open = device && SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED;
+        if (!open && SDL_GetTicks64() >= next_try) TryToOpenDevice();
+        guard.lock();
+        changed.wait(guard, [] { return asked || !wanted; });
+        if (wanted) continue;
+        guard.unlock();
+        CloseDevice();
+        next_try = 0;
+        guard.lock();
+    }
+    running = false;
+    changed.notify_all();
 }
 
 void InitUiSounds() {
-    ShutdownUiSounds();
+    const std::lock_guard guard(lock);
+    wanted = true;
+    if (running) return;
     try {
-        opener = std::jthread(OpenDevice);
+        std::thread(KeepDevice).detach();
+        running = true;
     } catch (const std::system_error&) {
         // The launcher goes on in silence.
     }
 }
 
-void ShutdownUiSounds() {
-    if (!opener.joinable()) return;
-    opener.join();
-    if (device) SDL_CloseAudioDevice(device);
-    device = 0;
-    for (Voice& voice : voices) voice = {};
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+bool ShutdownUiSounds() {
+    std::unique_lock guard(lock);
+    wanted = false;
+    changed.notify_all();
+    return changed.wait_for(guard, patience, [] { return !running; });
 }
 
 void SetUiSoundsEnabled(bool on) { enabled = on; }
 
 void PlayUiSound(UiSound sound, float volume) {
-    if (!device || (!enabled && sound != UiSound::Achievement)) return;
-    SDL_LockAudioDevice(device);
+    if (!enabled && sound != UiSound::Achievement) return;
+    {
+        const std::lock_guard guard(lock);
+        if (!running) return;
+        asked = true;
+        changed.notify_all();
+    }
+    const std::lock_guard guard(voices_lock);
     // A free voice, or else the one that has played longest.
     Voice* voice = std::max_element(voices, voices + voice_count, [](const Voice& one, const Voice& other) {
         const auto rank = [](const Voice& each) { return each.sound ? each.position : SIZE_MAX; };
         return rank(one) < rank(other);
     });
-    *voice = {&sounds[(int)sound], 0, volume};
-    SDL_UnlockAudioDevice(device);
+    *voice = {&sounds[(int)sound], 0, volume, SDL_GetTicks64()};
 }
 
 } // namespace cvf::hub

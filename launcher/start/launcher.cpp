@@ -9,6 +9,7 @@
 #include "updates/restart.h"
 
 #include <csignal>
+#include <cstdlib>
 
 namespace cvf::hub {
 
@@ -31,6 +32,7 @@ class AppScreen : public Screen {
 };
 
 int RunLauncher(const HubInfo& definition, int count, char** words) {
+    TrySoundForParent(count, words);
     RememberLauncher(count, words);
     std::signal(SIGCHLD, SIG_DFL); // else nobody could tell how a game ended
     SetHub(definition);
@@ -47,9 +49,10 @@ int RunLauncher(const HubInfo& definition, int count, char** words) {
         status = RunLoop(window, screen, {options.screenshot, options.frames, options.presses});
         if (screen.Status()) status = screen.Status();
     }
-    ShutdownUiSounds();
+    const bool silent = ShutdownUiSounds();
     StopDrawing();
     CloseWindow(window);
+    if (!silent) std::_Exit(status); // an exit could wait for the thread that waits for the sound server
     return status;
 }
 

@@ -26,6 +26,12 @@ void end_process_after(unsigned seconds) {
     alarm(seconds);
 }
 
+void end_process_at_once() {
+    const int status = save_before_exit ? save_before_exit() : 0;
+    on_atexit_report();
+    _exit(status);
+}
+
 static void take_waiting_signals() {
     sigset_t signals;
     sigemptyset(&signals);
@@ -47,9 +53,7 @@ static void end_in_time() {
     while (!is_asked_within(250000000)) take_waiting_signals();
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     end_process_after(SAVING_SECONDS);
-    const int status = save_before_exit ? save_before_exit() : 0;
-    on_atexit_report();
-    _exit(status);
+    end_process_at_once();
 }
 
 void exit_deadline_arm() {

@@ -12,3 +12,6 @@ void exit_deadline_begin(); // for signal handlers
 
 // Ends the process by SIGALRM when it is still there by then: a disk that doesn't answer must not keep it.
 void end_process_after(unsigned seconds);
+
+// With all that an exit saves and reports, but waiting for no thread of a library.
+[[noreturn]] void end_process_at_once();

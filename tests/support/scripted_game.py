@@ -24,8 +24,9 @@ class Run:
         self.script, self.words, self.variables, self.folders = script, words, variables, folders or {}
         self.described = described or {}  # texts of the description, by what they take the place of
 
-    def start(self, display):
-        folder = self.out / self.name.replace(" ", "_")
+    def launch(self, display, **options):
+        """The process; options are Python's for it."""
+        folder = self.folder = self.out / self.name.replace(" ", "_")
         copy_game_folder(self.source, folder, (PROGRAM, "game.toml", "mods", "overlay_toolchain", "translations"),
                          copy_function=os.link)
         for name, content in self.folders.items():
@@ -43,10 +44,16 @@ class Run:
         environment |= {"DISPLAY": display, "GAME_SCRIPT": str(folder / "script"), "SDL_AUDIO_DRIVER": "dummy",
                         "ASAN_OPTIONS": "detect_leaks=0", "PSX_LOW_LATENCY_INPUT": "0"} | self.variables
         with open(folder / "log.txt", "w") as log:
-            self.status = subprocess.run([folder / "game", "--disc", self.disc, *self.words], cwd=folder, env=environment,
-                                         stdout=log, stderr=subprocess.STDOUT, timeout=600).returncode
-        self.log = (folder / "log.txt").read_text()
-        self.folder = folder
+            return subprocess.Popen([folder / "game", "--disc", self.disc, *self.words], cwd=folder, env=environment,
+                                    stdout=log, stderr=subprocess.STDOUT, **options)
+
+    def start(self, display):
+        with self.launch(display) as process:
+            try:
+                self.status = process.wait(600)
+            finally:
+                process.kill()
+        self.log = (self.folder / "log.txt").read_text()
         return self
 
     def play(self, display):

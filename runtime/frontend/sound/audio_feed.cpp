@@ -20,6 +20,7 @@ static void mute(bool on) {
 void feed_audio(bool boosted, bool movie_skipped) {
     static u32 silent_frames; // left after a skipped movie
     audio_set_event_frame((u32)frame_number);
+    audio_follow_device();
     if (movie_skipped) {
         if (!silent_frames) audio_fade_out();
         silent_frames = SILENT_FRAMES_AFTER_MOVIE;

@@ -1,5 +1,6 @@
 // The program: start-up's steps in their order, the last of which runs the guest.
 #include "base/host_services.h"
+#include "frontend/sound/sound_search.h"
 #include "frontend/start/message_window.h"
 #include "frontend/start/startup.h"
 #include "reports/fatal_stop.h"
@@ -18,6 +19,7 @@ static int (*const steps[])(Startup& startup) = {
 
 int main(int argc, char** argv) {
     if (show_message_of_parent(argc, argv)) return 0;
+    try_sound_for_parent(argc, argv);
     if (asks_for_help(argc, argv)) {
         print_help(argv[0]);
         return 0;

@@ -289,12 +289,13 @@ int runtime_shutdown() {
     if (!exit_requested) end_process_after(10); // what is left may meet a disk that doesn't answer
     write_diagnostics(exit_origin, true);       // while everything still stands
     overlay_shutdown();
-    close_audio();
     host_pads_close();
     close_software_presenter();
     close_opengl();
     SDL_DestroyWindow(sdl_window);
     sdl_window = nullptr;
+    if (audio_hangs()) end_process_at_once();
+    close_audio();
     SDL_Quit();
     return status;
 }

@@ -10,9 +10,12 @@
 
 #include <SDL.h>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+
+#include <poll.h>
 
 using namespace cvf::hub;
 using namespace cvf::hub::dash;
@@ -162,8 +165,18 @@ static int PlaySounds() {
     return 0;
 }
 
+// As long as the standard input is open.
+static int PlayClicks() {
+    InitUiSounds();
+    for (pollfd input = {0, POLLIN, 0}; poll(&input, 1, 200) == 0;) PlayUiSound(UiSound::Accept);
+    if (!ShutdownUiSounds()) std::_Exit(0);
+    return 0;
+}
+
 int main(int count, char** words) {
+    TrySoundForParent(count, words);
     if (!std::strcmp(words[1], "sounds")) return PlaySounds();
+    if (!std::strcmp(words[1], "clicks")) return PlayClicks();
     SDL_Window* window = OpenWindow({words[1], count > 2 && !std::strcmp(words[2], "fullscreen")});
     if (!window) return 1;
     StartDrawing(window);
