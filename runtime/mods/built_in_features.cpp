@@ -4,6 +4,7 @@
 #include "config/host_choices.h"
 #include "geometry/precision_geometry.h"
 #include "mods/features.h"
+#include "mods/mods_log.h"
 #include "processor/hook_registry.h"
 
 #include <cstdio>
@@ -30,10 +31,12 @@ static void precision_geometry() {
 
 static void bezel() {
     const std::filesystem::path artwork = mod_resource_path("artwork");
-    if (artwork.empty())
-        printf("vantrel: bezel artwork enabled with no image selected\n");
-    else
+    if (!artwork.empty()) {
         host_select_bezel_artwork(artwork.c_str());
+        return;
+    }
+    printf("vantrel: bezel artwork enabled with no image selected\n");
+    log_unused("bezel artwork enabled with no image selected");
 }
 
 void register_built_in_features() {

@@ -66,9 +66,12 @@ bool mod_runtime_init(const fs::path& mods, const std::string& game_id, u32 entr
         report_unusable(Unusable::mod, "mod manifest ignored: " + warning);
     for (const std::string& warning : mod_packages.state_warnings)
         report_unusable(Unusable::mod, "mods/state.toml: " + warning);
-    for (const std::string& package : mod_packages.inactive_selections())
-        printf("vantrel: mod selection kept but inactive: %s is not in this build's mod catalog\n",
-               package.c_str());
+    for (const std::string& package : mod_packages.inactive_selections()) {
+        const std::string line =
+            "mod selection kept but inactive: " + package + " is not in this build's mod catalog";
+        printf("vantrel: %s\n", line.c_str());
+        log_unused(line);
+    }
     return mod_runtime_ready = true;
 }
 

@@ -42,13 +42,17 @@ void begin_mods_log(const fs::path& mods) {
     save();
 }
 
+void log_unused(const std::string& line) {
+    record.lines += line + "\n";
+    save();
+}
+
 void report_unusable(Unusable what, const std::string& line) {
     fprintf(stderr, "vantrel: %s\n", line.c_str());
-    record.lines += line + "\n";
     (what == Unusable::translation ? record.translations : record.mods)++;
     record.all_off |= what == Unusable::all_mods;
     record.shown = false;
-    save();
+    log_unused(line);
 }
 
 void report_misfit(const ModPlanWrite& write, const std::string& place) {

@@ -11,5 +11,6 @@ enum class Unusable { mod, translation, all_mods };
 
 void begin_mods_log(const std::filesystem::path& mods); // that of the last run goes
 void report_unusable(Unusable what, const std::string& line);
+void log_unused(const std::string& line); // in the file alone: it may have been removed on purpose
 void report_misfit(const ModPlanWrite& write, const std::string& place); // which costs all mods
 void show_unusable();                                                    // in each frame

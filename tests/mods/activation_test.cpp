@@ -156,6 +156,8 @@ TEST_F(Activation, a_mods_folder_that_cannot_be_written_ends_no_start) {
     EXPECT_EQ(said.find("vantrel: mod selection not saved: ") != said.npos, geteuid() != 0) << said;
     EXPECT_EQ(start(), "");
     EXPECT_NE(folder.read("state.toml").find("gone"), std::string::npos);
+    EXPECT_NE(folder.read("log.txt").find("inactive: gone is not"), std::string::npos)
+        << "a slip in the name";
 }
 
 TEST_F(Activation, a_slip_in_the_selection_costs_the_selection_only) {
