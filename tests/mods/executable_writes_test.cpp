@@ -185,6 +185,19 @@ TEST_F(Program, follows_another_choice_in_a_loaded_state) {
     EXPECT_EQ(load(), REAPPLIED);
     EXPECT_EQ(memory(0x10010, 4), code);
     EXPECT_EQ(load_state(), "");
+
+    // One of two patches for the same place, each with bytes that the other leaves alone.
+    const ModPlanChoice easy = {0x80010010,
+                                code,
+                                {1, code[1], code[2], code[3]},
+                                {true, false, false, false}},
+                        hard = {0x80010010, code, code, {true, true, false, false}};
+    choose({easy, hard});
+    guest_ram[0x10010] = 7, guest_ram[0x10011] = 7; // saved with the hard one
+    EXPECT_EQ(load_state(), REAPPLIED);
+    EXPECT_EQ(memory(0x10010, 4), easy.wanted);
+
+    choose({stock});
     guest_ram[0x10013] ^= 1; // something else stands there
     guest_ram[0x10010] = 1;
     EXPECT_EQ(load_state(), "");
