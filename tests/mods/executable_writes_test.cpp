@@ -153,16 +153,16 @@ TEST_F(Program, follows_another_choice_in_a_loaded_state) {
         mod_active_plan.choices = std::move(choices);
         ASSERT_TRUE(expect_executable("", ""));
     };
-    const std::vector<u8> code = memory(0x10010, 4), number = memory(0x12000, 4);
+    const std::vector<u8> code = memory(0x10010, 4), number = memory(0x12004, 4);
     const auto speed = [&](u8 low) {
         return ModPlanChoice{0x80010010, code, {low, 2, code[2], code[3]}, {true, true, false, false}};
     };
     const auto lives = [&](u8 low) {
-        return ModPlanChoice{0x80012000, number, {low, 0, 0, 0}, {true, true, true, true}};
+        return ModPlanChoice{0x80012004, number, {low, 0, 0, 0}, {true, true, true, true}};
     };
     choose({speed(1), lives(3)});
     EXPECT_EQ(start(), APPLIED);
-    guest_ram[0x12000] = 2; // the game has counted
+    guest_ram[0x12004] = 2; // the game has counted
     const std::vector<u8> state = memory(0x10000, 0x4000);
     const auto load = [&] {
         std::copy(state.begin(), state.end(), guest_ram + 0x10000);
@@ -172,11 +172,23 @@ TEST_F(Program, follows_another_choice_in_a_loaded_state) {
 
     choose({speed(9), lives(9)});
     std::copy(code.begin(), code.end(), guest_ram + 0x10010);
-    std::copy(number.begin(), number.end(), guest_ram + 0x12000);
+    std::copy(number.begin(), number.end(), guest_ram + 0x12004);
     EXPECT_EQ(start(), APPLIED);
     EXPECT_EQ(load(), REAPPLIED);
     EXPECT_EQ(memory(0x10010, 4), (std::vector<u8>{9, 2, code[2], code[3]}));
-    EXPECT_EQ(memory(0x12000, 4), (std::vector<u8>{2, 0, 0, 0}));
+    EXPECT_EQ(memory(0x12004, 4), (std::vector<u8>{2, 0, 0, 0}));
+
+    choose({speed(4), lives(9)}); // and before the program has started
+    EXPECT_EQ(load(), REAPPLIED);
+    EXPECT_EQ(guest_ram[0x10010], 4);
+    EXPECT_EQ(guest_ram[0x12004], 2);
+    choose({lives(9)});
+    std::fill_n(guest_ram + 0x10000, 0x4000, 0); // a state from the BIOS's own time
+    EXPECT_EQ(load_state(), "");
+    std::copy(state.begin(), state.end(), guest_ram + 0x10000);
+    std::copy(number.begin(), number.end(), guest_ram + 0x12004);
+    EXPECT_EQ(start(), APPLIED);
+    EXPECT_EQ(guest_ram[0x12004], 9);
 
     // As the game comes: then there is nothing to write when it starts.
     ModPlanChoice stock = speed(0);
