@@ -124,6 +124,12 @@ for what, suffix, change in (("cut short", ".so", lambda old: old[:len(old) // 2
 (game / "overlay_captures.json.d" / "odd.json").write_text('["odd"]')
 compile_into(filled)
 
+nameless = out / "nameless"  # as discs are whose program is called PSX.EXE
+nameless.mkdir()
+(nameless / "game.toml").write_text((sample / "game.toml").read_text().replace('"PINDLE_SAMPLE"', '""'))
+made, _ = compile_into(nameless, "--game-toml", nameless / "game.toml")
+assert made and len(list(nameless.glob("cache/gcc/**/0*.so"))) == made, "its libraries aren't in the cache"
+
 text, said = races("compared", filled, PSX_OVERLAY_DIFF="1")
 assert text == expected and "differs" not in said
 text, said = races("wrong", wrong, PSX_OVERLAY_DIFF="1")
