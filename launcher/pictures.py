@@ -75,13 +75,22 @@ def take_from_game():
 
 
 def draw_logo():
-    lines = textwrap.wrap(name.upper(), max(12, *map(len, name.split())))[:3]
-    size = min(190, int(950 / 0.62 / max(map(len, lines))))
+    """The name, as large as its widest line allows."""
+    narrowest = max([12, *map(len, name.split())])
+    lines = next(lines for room in range(narrowest, len(name) + narrowest)
+                 if len(lines := textwrap.wrap(name.upper(), room)) <= 3)
+    size, width, margin = 190, 1010, 30
+    room, height = 2 * margin + 2 * size * max(map(len, lines)), 50 + len(lines) * size  # no letter is wider
     texts = []
     for number, line in enumerate(lines):
         (work / f"line{number}").write_text(line)
         texts.append(f"drawtext=fontfile={font}:textfile={work}/line{number}:fontsize={size}:y={20 + number * size}:{LETTERS}")
-    make(pictures["logo"], f"color=black@0:s=1010x{50 + len(lines) * size},format=rgba", ",".join(texts))
+    source, letters = f"color=black@0:s={room}x{height},format=rgba", ",".join(texts)
+    seen = subprocess.run(["ffmpeg", "-loglevel", "error", "-f", "lavfi", "-i", source, "-frames:v", "1", "-vf",
+                           f"{letters},alphaextract,scale={room}:1:flags=area,format=gray16le", "-f", "rawvideo", "-"],
+                          stdout=subprocess.PIPE, check=True).stdout
+    needed = len(seen.rstrip(b"\0")) // 2 + margin
+    make(pictures["logo"], source, f"{letters},crop={max(needed, width)}:{height}:0:0,scale={width}:-1")
 
 
 def draw_game():
