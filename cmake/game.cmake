@@ -1,25 +1,42 @@
 # The game that the build holds: a program for each of its discs, since each has code of its own. GAME lists the discs. The
 # first one's program stands in GAME_FOLDER. Without GAME it is the sample game, whose two discs have the same code.
-set(GAME "" CACHE PATH "Disc images to compile the game from, one a region, or folders with its executable and game.toml")
+set(GAME "" CACHE STRING "Disc images to compile the game from, one a region, or folders with its executable and game.toml")
 
-# For the launcher: folders with a program, and for each its disc with the region, "-" where the disc tells it.
+# For the launcher: the first one's folder with its game.toml, folders with a program, and for each its disc, or what was noted
+# of it, with the region, "-" where the disc tells it.
+set(GAME_DESCRIBED)
 set(GAME_PROGRAMS)
 set(GAME_DISCS)
 
 # add_game(NAME FOLDER DISC) compiles the game on a disc, or in a folder with its game.toml, into a program.
+# A disc's files may change at any time, or be away with their drive. So each build looks at them: what was taken from them
+# is written anew only if it is different, and stays when they can't be read. The last output never exists.
 function(add_game name folder disc)
-  if(IS_DIRECTORY ${disc})
-    set(source ${disc})
-    file(GLOB description CONFIGURE_DEPENDS ${disc}/*)
+  if(IS_DIRECTORY "${disc}")
+    set(source "${disc}")
+    if(disc MATCHES ";") # it would end a path here
+      set(source ${CMAKE_BINARY_DIR}/${name}_folder)
+      file(CREATE_LINK "${disc}" ${source} SYMBOLIC)
+    endif()
+    file(GLOB description CONFIGURE_DEPENDS ${source}/*)
+    set(disc_facts ${source})
   else()
     set(source ${CMAKE_BINARY_DIR}/${name})
-    set(description ${source}/game.toml)
-    add_custom_command(OUTPUT ${description} COMMAND recompiler describe --disc ${disc} --out ${source}
-                       DEPENDS recompiler ${disc} COMMENT "Taking the game from ${disc}" VERBATIM)
+    set(description ${source}/game.toml ${source}/GAME.EXE)
+    set(disc_facts ${source}/disc.txt)
+    add_custom_command(OUTPUT ${description} ${disc_facts} ${source}/looked_at_each_time
+                       COMMAND recompiler describe --disc "${disc}" --out ${source}
+                       COMMAND disc_facts "${disc}" ${disc_facts}
+                       DEPENDS recompiler disc_facts COMMENT "Taking the game from ${disc}" VERBATIM)
   endif()
   add_described_game_module(${name}_module ${source} 64 "${description}")
   add_game_program(${name}_program ${folder} ${name}_module)
   put_description(${name} ${folder} ${source} "${description}")
+  if(NOT GAME_DESCRIBED)
+    set(GAME_DESCRIBED ${source} PARENT_SCOPE)
+  endif()
+  set(GAME_PROGRAMS ${GAME_PROGRAMS} ${folder} PARENT_SCOPE)
+  set(GAME_DISCS ${GAME_DISCS} ${disc_facts} - PARENT_SCOPE)
 endfunction()
 
 # The program reads description and translations from its own folder. The empty .gitignore makes that the root of relative
@@ -38,15 +55,12 @@ endfunction()
 
 if(GAME)
   set(number 1)
-  foreach(disc ${GAME})
+  foreach(disc IN LISTS GAME)
     if(number EQUAL 1)
-      add_game(game ${GAME_FOLDER} ${disc})
-      list(APPEND GAME_PROGRAMS ${GAME_FOLDER})
+      add_game(game ${GAME_FOLDER} "${disc}")
     else()
-      add_game(game_${number} ${CMAKE_BINARY_DIR}/more_games/${number} ${disc})
-      list(APPEND GAME_PROGRAMS ${CMAKE_BINARY_DIR}/more_games/${number})
+      add_game(game_${number} ${CMAKE_BINARY_DIR}/more_games/${number} "${disc}")
     endif()
-    list(APPEND GAME_DISCS ${disc} -)
     math(EXPR number "${number} + 1")
   endforeach()
 else()
@@ -54,6 +68,7 @@ else()
   add_game_program(game_program ${GAME_FOLDER} game_module)
   put_description(game ${GAME_FOLDER} ${SAMPLE_FOLDER} ${SAMPLE_FOLDER}/game.toml)
   add_dependencies(game_folder sample_disc) # what ./run plays
+  set(GAME_DESCRIBED ${SAMPLE_FOLDER})
   set(GAME_PROGRAMS ${GAME_FOLDER} ${GAME_FOLDER})
   set(GAME_DISCS ${SAMPLE_FOLDER}/sample.cue NTSC-U ${SAMPLE_FOLDER}/europe.cue PAL)
 endif()

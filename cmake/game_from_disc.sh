@@ -2,7 +2,8 @@
 # build's own.
 fail() { echo "$1" >&2; exit 1; }
 
-# Builds a target; of everything that the tools say only the share that is done stays, or why it failed.
+# Builds a target; of everything that the tools say only the share that is done stays, why it failed, and what the recompiler
+# says of the disc.
 build() {
   local log=$build_dir/run.log
   if ! NINJA_STATUS='%p ' cmake --build "$build_dir" --target "$1" 2>&1 | tee "$log" | while read -r share _; do
@@ -13,6 +14,7 @@ build() {
     fail "The build failed; all it said is in $log."
   fi
   printf '\r\033[K'
+  sed -n 's/^recompiler: //p' "$log" >&2
 }
 
 game= words=()
@@ -29,7 +31,9 @@ done
 set -- "${words[@]}"
 
 choose_game() {
-  grep -qxF "GAME:PATH=$1" "$build_dir/CMakeCache.txt" || cmake "-DGAME:PATH=$1" "$build_dir" > "$build_dir/run.log"
+  local value=${1//;/\\;} # one disc, not several
+  grep -qxF "GAME:STRING=$value" "$build_dir/CMakeCache.txt" || cmake "-DGAME:STRING=$value" "$build_dir" > "$build_dir/run.log"
+  touch "$build_dir/chosen_game" # for the launcher, which may have another copy
 }
 
 if [ "$game" = sample ]; then

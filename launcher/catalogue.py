@@ -1,9 +1,11 @@
-"""catalogue.py DISC_FACTS DESCRIPTION OUT [DISC REGION]...: writes the name that the game's description gives it, and the
-catalogue's rows for the discs that the build holds a game program for, into OUT/built_game.h, the folder of each one's program
-into OUT/folders.txt, and name and first disc into OUT/game.txt."""
+"""catalogue.py DISC_FACTS GAME OUT [DISC REGION]...: writes the name that the description in the folder GAME gives it, the
+features that it lacks, and the catalogue's rows for the discs that the build holds a game program for, into OUT/built_game.h, the
+folder of each one's program into OUT/folders.txt, and name and first disc into OUT/game.txt. A DISC may be a disc.txt with what
+DISC_FACTS knew of it."""
 import hashlib
 import json
 import pathlib
+import re
 import subprocess
 import sys
 import tomllib
@@ -23,31 +25,39 @@ def digests(path):
     return [f"{size:,} bytes", *(each.hexdigest().upper() for each in sums), f"{crc:08X}"]
 
 
-facts, description, out, *discs = sys.argv[1:]
+facts, described, out, *discs = sys.argv[1:]
 rows, images = [], []
 for disc, region in zip(discs[::2], discs[1::2]):
-    read = subprocess.run([facts, disc], stdout=subprocess.PIPE, text=True, check=False)
-    if read.returncode:
-        sys.exit(1)
-    serial, own_region, image, data = read.stdout.split("\n")[:4]
-    name, folder = REGIONS.get(own_region if region == "-" else region, (serial, serial.lower()))
+    if disc.endswith("/disc.txt"):
+        noted = pathlib.Path(disc).read_text()
+    else:
+        read = subprocess.run([facts, disc], stdout=subprocess.PIPE, text=True, check=False)
+        if read.returncode:
+            sys.exit(1)
+        noted = read.stdout
+    serial, own_region, image, data = noted.split("\n")[:4]
+    program = re.sub("-[0-9A-F]{8}$", "", serial)  # those who call it PSX.EXE share a folder, as the games of a region do
+    name, folder = REGIONS.get(own_region if region == "-" else region, (program, program.lower()))
     if any(serial == row[0] for row in rows):
         sys.exit(f"Two of the discs are {serial}. A build holds one game, with one disc a region.")
     if any(folder == row[2] for row in rows):
         folder = serial.lower()
     images.append(image)
-    rows.append([serial, name, folder, pathlib.Path(image).name, *(digests(data) if data else [""] * 4)])
+    tested = digests(data) if data and pathlib.Path(data).exists() else [""] * 4
+    rows.append([serial, name, folder, pathlib.Path(image).name, *tested])
 
 out = pathlib.Path(out)
 out.mkdir(parents=True, exist_ok=True)
 (out / "folders.txt").write_text("".join(row[2] + "\n" for row in rows))
-with open(description, "rb") as file:
+with open(described + "/game.toml", "rb") as file:
     game = tomllib.load(file)["game"]["name"]
+lacking = subprocess.run([facts, "--lacking", described], stdout=subprocess.PIPE, text=True, check=True).stdout.split()
 (out / "game.txt").write_text(f"{game}\n{images[0]}\n")
 (out / "built_game.h").write_text(
     "// Written by the build: its game, and the discs that it holds a program for.\n"
     '#include "work/hub.h"\n\n'
     f"static const char built_game[] = {json.dumps(game, ensure_ascii=False)};\n"
+    f"static const std::vector<std::string> built_lacking = {{{', '.join(map(json.dumps, lacking))}}}; // features\n"
     "static const std::vector<cvf::hub::DiscVariant> built_discs = {\n"
     + "".join("    {" + ", ".join(json.dumps(text, ensure_ascii=False) for text in row) + "},\n" for row in rows)
     + "};\n")

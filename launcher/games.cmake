@@ -6,7 +6,7 @@ set(disc_files ${GAME_DISCS})
 list(FILTER disc_files INCLUDE REGEX "/")
 add_custom_command(OUTPUT ${catalogue}/built_game.h ${catalogue}/folders.txt ${catalogue}/game.txt
                    COMMAND ${Python3_EXECUTABLE} ${CMAKE_CURRENT_SOURCE_DIR}/catalogue.py $<TARGET_FILE:disc_facts>
-                           ${GAME_FOLDER}/game.toml ${catalogue} ${GAME_DISCS}
+                           ${GAME_DESCRIBED} ${catalogue} ${GAME_DISCS}
                    DEPENDS catalogue.py disc_facts ${GAME_FOLDER}/game.toml ${disc_files} COMMENT "Discs of the launcher's catalogue" VERBATIM)
 add_custom_target(launcher_catalogue DEPENDS ${catalogue}/built_game.h)
 add_custom_target(launcher_games ALL

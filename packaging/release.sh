@@ -13,7 +13,10 @@ while [ $# -gt 0 ]; do
     --community) community=${2:?$usage}; shift ;;
     --art) art=${2:?$usage}; shift; [[ $art == https://* ]] || art=$(realpath "$art") ;;
     -*) echo "$usage" >&2; exit 1 ;;
-    *) discs+=${discs:+;}$(realpath "$1") ;;
+    *)
+      disc=$(realpath "$1")
+      discs+=${discs:+;}${disc//;/\\;}
+      ;;
   esac
   shift
 done
@@ -26,7 +29,7 @@ fi
 SOURCE_DATE_EPOCH=$(git log -1 --format=%ct)
 export SOURCE_DATE_EPOCH BUILD_FOLDER=${BUILD_FOLDER:-build-release}
 source cmake/prepare.sh
-cmake -B "$build_dir" -DRELEASE_REPOSITORY="$repository" -DCOMMUNITY_ADDRESS="$community" -DGAME_ART="$art" "-DGAME:PATH=$discs" \
+cmake -B "$build_dir" -DRELEASE_REPOSITORY="$repository" -DCOMMUNITY_ADDRESS="$community" -DGAME_ART="$art" "-DGAME:STRING=$discs" \
   > /dev/null
 tag=$(cat "$build_dir/release_tag")
 if [ -n "$(git tag --list "$tag")" ] && [ -z "$(git tag --points-at HEAD --list "$tag")" ]; then

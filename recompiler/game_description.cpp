@@ -1,10 +1,13 @@
 #include "game_description.h"
 
+#include "base/file_content.h"
 #include "config/game_config.h"
 #include "config/psx_exe.h"
 #include "config/toml_file.h"
 #include "disc/boot_executable.h"
 #include "disc/disc_identity.h"
+#include "disc/disc_image.h"
+#include "disc/disc_selection.h"
 
 #include <algorithm>
 #include <cstring>
@@ -71,7 +74,9 @@ void take_sites(const GameConfig& config, EmitOptions& emit) {
                                 background.stream_left_site, background.stream_right_site});
 }
 
+// What depends on the file is made anew only when it changes.
 void write_file(const std::filesystem::path& path, std::string_view bytes) {
+    if (std::filesystem::exists(path) && file_content(path) == bytes) return;
     std::ofstream file(path, std::ios::binary);
     if (!file.write(bytes.data(), (std::streamsize)bytes.size()).flush())
         throw std::runtime_error("cannot write " + path.string());
@@ -113,11 +118,27 @@ GameModuleInput read_game_folder(const std::filesystem::path& folder) {
     return game;
 }
 
+// For the owner of the image, who may have a better one.
+static std::string explain_missing_program(const DiscImageSelection& selection) {
+    const std::string archive = disc_explain_archive(selection.requested_path);
+    if (!archive.empty() || !selection.notice.empty()) return archive + selection.notice;
+    DiscImage image;
+    if (!disc_image_open(&image, selection.mount_path))
+        return "The file can't be read, is empty, or lists tracks that don't fit their files.";
+    if (disc_track_is_audio(&image, 1)) return "This is a music CD.";
+    return "This is no disc of the console, or only a part of one.";
+}
+
 DiscGame read_disc_game(const std::filesystem::path& disc) {
+    if (!std::filesystem::exists(disc))
+        throw std::runtime_error(fmt::format("There is no disc image at {}.", disc.string()));
+    const DiscImageSelection selection = disc_resolve_image_path(disc);
     DiscGame game{disc, {}, {}, {}, {}};
-    game.exe = read_boot_executable(disc, game.file);
+    game.exe = read_boot_executable(selection.mount_path, game.file);
     if (game.exe.empty())
-        throw std::runtime_error(fmt::format("There is no program to start on {}.", disc.string()));
+        throw std::runtime_error(fmt::format("There is no program to start on {}. {}", disc.string(),
+                                             explain_missing_program(selection)));
+    if (boot_executable_is_cut(selection.mount_path)) throw std::runtime_error(BOOT_EXECUTABLE_IS_CUT);
     std::string message;
     memcpy(&game.header, game.exe.data(), sizeof game.header);
     if (!psx_exe_validate_header(game.header, message))
@@ -133,6 +154,14 @@ static std::string name_of_game(const std::filesystem::path& disc) {
     return name.substr(0, name.find_last_not_of(' ') + 1);
 }
 
+static std::string disc_line(const std::filesystem::path& disc) {
+    return fmt::format("\ndisc = {}\n", quoted(std::filesystem::absolute(disc).string()));
+}
+
+bool is_game_folder_of(const std::filesystem::path& folder, const std::filesystem::path& disc) {
+    return file_content(folder / "game.toml").find(disc_line(disc)) != std::string::npos;
+}
+
 // Nobody has looked into the game: it may be for two, and what is projected tells a scene from a menu.
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder) {
     const auto& [disc, file, exe, header, identity] = game;
@@ -145,11 +174,10 @@ void write_game_folder(const DiscGame& game, const std::filesystem::path& folder
         fmt::format(
             "# Written by the build from the disc.\n"
             "[runtime]\noverlay_cache = true\n\n"
-            "[game]\nname = {}\nid = {}\nregion = {}\nplayers = 2\nexe = \"GAME.EXE\"\ndisc = {}\n"
+            "[game]\nname = {}\nid = {}\nregion = {}\nplayers = 2\nexe = \"GAME.EXE\"{}"
             "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = \"801FFFF0\"\n\n"
             "[recompiler]\nseeds = \"seeds.txt\"\n\n[widescreen]\ngte_game_mode = true\n\n"
             "[controller]\np1_device = \"auto\"\n",
-            quoted(name_of_game(disc)), quoted(identity.serial), quoted(identity.region),
-            quoted(std::filesystem::absolute(disc).string()), header.load_address, header.initial_pc,
-            header.code_size));
+            quoted(name_of_game(disc)), quoted(identity.serial), quoted(identity.region), disc_line(disc),
+            header.load_address, header.initial_pc, header.code_size));
 }

@@ -24,3 +24,4 @@ DiscGame read_disc_game(const std::filesystem::path& disc);
 
 // Writes the disc's executable and a description without any sites.
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder);
+bool is_game_folder_of(const std::filesystem::path& folder, const std::filesystem::path& disc);

@@ -75,12 +75,19 @@ GameModuleInput bare_executable(const Arguments& arguments) {
     return game;
 }
 
+// What was once taken from a disc stays while the disc can't be read: its drive may be away.
 void describe_disc(const Arguments& arguments) {
-    const DiscGame game = read_disc_game(arguments.required("disc"));
-    fmt::print("Found {} on the disc: {}, {} KB of code and data.\n",
-               game.identity.serial.empty() ? "a program" : game.identity.serial, game.file,
-               game.header.code_size / 1024);
-    if (arguments.has("out")) write_game_folder(game, arguments.required("out"));
+    const std::string disc = arguments.required("disc"), folder = arguments.optional("out", "");
+    try {
+        const DiscGame game = read_disc_game(disc);
+        fmt::print("Found {} on the disc: {}, {} KB of code and data.\n",
+                   game.identity.serial.empty() ? "a program" : game.identity.serial, game.file,
+                   game.header.code_size / 1024);
+        if (!folder.empty()) write_game_folder(game, folder);
+    } catch (const std::runtime_error& error) {
+        if (folder.empty() || !is_game_folder_of(folder, disc)) throw;
+        fmt::print(stderr, "recompiler: {} The game that was taken from it stays.\n", error.what());
+    }
 }
 
 void compile_game(const Arguments& arguments) {

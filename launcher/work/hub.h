@@ -120,7 +120,9 @@ const std::vector<GameInfo>& Catalog();
 int GameCount(); // every index of a game lies below it
 void SetHub(HubInfo definition);
 
-// This product's definition, with the discs it takes. A build may hold another game.
-HubInfo PindleDashmire(std::vector<DiscVariant> discs, const std::string& game = "Pindle Dashmire");
+// This product's definition, with the discs it takes. A build may hold another game, which lacks some
+// features.
+HubInfo PindleDashmire(std::vector<DiscVariant> discs, const std::string& game = "Pindle Dashmire",
+                       const std::vector<std::string>& lacking = {});
 
 } // namespace cvf::hub

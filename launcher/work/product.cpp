@@ -1,6 +1,8 @@
 // The data of this product: its names, its one game, and where its releases are published.
 #include "work/hub.h"
 
+#include <algorithm>
+
 namespace cvf::hub {
 
 // The maker's other projects, which the owner of this one names here.
@@ -40,9 +42,13 @@ static GameInfo Game(std::vector<DiscVariant> discs, const std::string& name) {
     };
 }
 
-HubInfo PindleDashmire(std::vector<DiscVariant> discs, const std::string& game) {
+HubInfo PindleDashmire(std::vector<DiscVariant> discs, const std::string& game,
+                       const std::vector<std::string>& lacking) {
     HubInfo hub;
     hub.catalog = {Game(std::move(discs), game)};
+    std::erase_if(hub.catalog[0].options, [&](const GameOption& option) {
+        return std::find(lacking.begin(), lacking.end(), option.feature_id) != lacking.end();
+    });
     hub.region_text = hub.catalog[0].Regions();
     hub.product_name = game + " Dudivaredu";
     hub.id = "pindle_dashmire";

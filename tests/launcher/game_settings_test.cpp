@@ -232,3 +232,9 @@ TEST(GameOptions, AreThoseOfTheBundledPackage) {
             << option.label;
     }
 }
+
+TEST(GameOptions, AreOnlyThoseThatDoSomethingForTheGame) {
+    const HubInfo hub = PindleDashmire(sample_discs, "Another Game", {"draw-distance", "frame-rate"});
+    ASSERT_EQ(hub.catalog[0].options.size(), 1u);
+    EXPECT_STREQ(hub.catalog[0].options[0].feature_id, "widescreen");
+}

@@ -1,39 +1,93 @@
-// disc_facts DISC: what the launcher's catalogue needs to know of a game's disc, a line each: serial,
-// region, image, and the file with its data. DISC may be a folder with a game.toml, which knows less when it
-// names no disc.
-#include "install/disc_images.h"
-
+// disc_facts DISC [OUT]: what the launcher's catalogue needs to know of a game's disc, a line each: serial,
+// region, image and the file with its data, then size and time of each file of the image. DISC may be a
+// folder with a game.toml, which knows less when it names no disc. OUT, beside a game.toml of that disc,
+// changes only when the facts do. They stay there while the image can't be read: its drive may be away.
+#include "base/file_content.h"
+#include "base/replace_file.h"
 #include "config/game_config.h"
+#include "config/psx_exe.h"
+#include "disc/boot_executable.h"
+#include "disc/cue_sheet.h"
 #include "disc/disc_identity.h"
+#include "disc/disc_selection.h"
+#include "mods/game_hook_sites.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstring>
 #include <exception>
 #include <filesystem>
 #include <iostream>
+#include <iterator>
+#include <sstream>
 
 namespace fs = std::filesystem;
 
-static void PrintFacts(const std::string& serial, const std::string& region, const fs::path& image,
-                       const fs::path& data) {
-    std::cout << serial << '\n' << region << '\n' << image.string() << '\n' << data.string() << '\n';
+static std::string FactsOfImage(const fs::path& image) {
+    const DiscImageSelection selection = disc_resolve_image_path(image);
+    const std::string serial = disc_serial(selection.mount_path);
+    if (serial.empty()) throw std::runtime_error("There is no disc of a game at " + image.string());
+    std::ostringstream facts;
+    facts << serial << '\n' << disc_region_from_serial(serial) << '\n' << image.string() << '\n';
+    facts << selection.data_path.string() << '\n';
+    std::vector<fs::path> files = {selection.mount_path};
+    for (const CueFile& track :
+         selection.full_cue ? cue_parse(selection.mount_path).files : std::vector<CueFile>())
+        files.push_back(track.path);
+    for (const fs::path& file : files) {
+        struct stat state = {};
+        stat(file.c_str(), &state);
+        facts << state.st_size << ' ' << state.st_mtime << '\n';
+    }
+    return facts.str();
+}
+
+static std::string FactsOf(const fs::path& disc) {
+    if (!fs::is_directory(disc)) return FactsOfImage(disc);
+    const GameConfig game = load_game_config(disc / "game.toml");
+    if (!game.discs.empty() && fs::exists(game.discs.front())) return FactsOfImage(game.discs.front());
+    const bool listed = !game.disc_serials.empty() && !game.disc_serials.front().empty();
+    if (!listed && game.id.empty())
+        throw std::runtime_error("There is no disc of a game at " + disc.string());
+    return (listed ? game.disc_serials.front() : game.id) + '\n' + game.region + "\n\n\n";
+}
+
+static std::string KnownFacts(const fs::path& disc, const fs::path& out) {
+    const std::string known = file_content(out);
+    return known.find('\n' + disc.string() + '\n') != known.npos ? known : FactsOf(out.parent_path());
+}
+
+// Its instructions are known where it is the game that this was made for.
+static bool IsKnownGame(const GameConfig& game) {
+    std::string ignored;
+    const PsxExeImage exe = psx_exe_load(game.exe_path, ignored);
+    return std::any_of(std::begin(game_hook_sites), std::end(game_hook_sites), [&](const GameHookSite& site) {
+        const u64 offset = site.address - game.load_address;
+        return site.word && offset + 4 <= exe.code.size() && !memcmp(&exe.code[offset], &site.word, 4);
+    });
+}
+
+static std::string LackingFeatures(const fs::path& folder) {
+    const GameConfig game = load_game_config(folder / "game.toml");
+    if (IsKnownGame(game)) return "";
+    return game.draw_distance_clamps.empty() ? "frame-rate\ndraw-distance\n" : "frame-rate\n";
 }
 
 int main(int count, char** words) {
-    if (count != 2) return 1;
-    fs::path disc = words[1];
+    if (count != 2 && count != 3) return 1;
     try {
-        if (fs::is_directory(disc)) {
-            const GameConfig game = load_game_config(disc / "game.toml");
-            if (game.discs.empty()) return PrintFacts(game.id, game.region, "", ""), 0;
-            disc = game.discs.front();
+        if (words[1] == std::string("--lacking")) return std::cout << LackingFeatures(words[count - 1]), 0;
+        std::string facts;
+        try {
+            facts = FactsOf(words[1]);
+        } catch (const std::exception&) {
+            if (count == 2) throw;
+            facts = KnownFacts(words[1], words[2]);
         }
-        const std::string serial = cvf::hub::ReadDiscSerial(disc);
-        if (serial.empty()) throw std::runtime_error("There is no disc of a game at " + disc.string());
-        fs::path data = disc;
-        if (cvf::hub::LowerExtension(disc) == ".cue") {
-            const CueSheet sheet = cvf::hub::ReadCueSheet(disc);
-            data = sheet.files.at(cue_sheet_first_data_file(sheet)).path;
-        }
-        PrintFacts(serial, disc_region_from_serial(serial), disc, data);
+        if (count == 2) return std::cout << facts, 0;
+        const std::string failure = file_content(words[2]) == facts ? "" : replace_file(words[2], facts);
+        if (!failure.empty()) throw std::runtime_error(failure);
         return 0;
     } catch (const std::exception& error) {
         std::cerr << error.what() << '\n';

@@ -1,6 +1,8 @@
 """any_disc.py RUN FOLDER: `run --game DISC` in a clean build folder compiles the program on the disc and plays it. What it
-leaves on its memory card must be the same when it is interpreted, and what can't be played gets one sentence. A build of two
-discs holds a program for each."""
+leaves on its memory card must be the same when it is interpreted, and what can't be played gets one sentence. Without options
+`run` opens the launcher with that disc, even if the image has gone since, and another game whose program has the same name is
+another game. A build of two discs holds a program for each."""
+import filecmp
 import json
 import os
 import pathlib
@@ -11,20 +13,27 @@ import subprocess
 import sys
 import time
 
+from desktop import Desktop
+from game_window import save_picture, wait_until
+
 run, out = map(pathlib.Path, sys.argv[1:])
 environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "BUILD_"))}
+data = out / "data"
+environment |= {"XDG_DATA_HOME": str(data)}
 build = run.parent / "build-any_disc"  # beside the other build folder, so that ccache knows what both compile
 environment["BUILD_FOLDER"] = str(build)
 
 
-def play(name, command, **variables):
-    """The text that the program saved, what was printed, and how many instructions a cycle were interpreted."""
+def play(name, command, cards=None, **variables):
+    """The text that the program saved, what was printed, and how many instructions a cycle were interpreted. Without a folder
+    for its memory cards it takes them with it."""
     folder = out / name
     shutil.rmtree(folder, ignore_errors=True)
     folder.mkdir()
-    card, start = folder / "card1.mcd", time.monotonic()
+    card, start = (cards or folder) / "card1.mcd", time.monotonic()
+    words = [] if cards else ["--memcard-dir", folder]
     with open(folder / "log.txt", "w") as log:
-        game = subprocess.Popen([*command, "--headless", "--memcard-dir", folder], cwd=folder, stdout=log,
+        game = subprocess.Popen([*command, "--headless", *words], cwd=folder, stdout=log,
                                 stderr=subprocess.STDOUT, env=environment | variables)
         saved = None
         while game.poll() is None and not saved:
@@ -40,6 +49,59 @@ def play(name, command, **variables):
     dump = json.loads(next(folder.glob("psx_freeze_dump_*.json")).read_text())
     print(f"{name}: {saved[0].decode()} after {time.monotonic() - start:.1f} s")
     return saved[0].decode(), text, dump["dirty_ram_insns"] / dump["psx_cycle_count"]
+
+
+def open_launcher(name):
+    """As a player does it: what `run` said, and the disc that the launcher has. Its picture stays."""
+    log = out / f"{name}.txt"
+    with Desktop(out, 1280, 720) as desktop, open(log, "w") as file:
+        launcher = desktop.start([run], env=environment | {"DISPLAY": desktop.server.name, "SDL_AUDIODRIVER": "dummy"}, stdout=file,
+                                 stderr=subprocess.STDOUT)
+        wait_until(lambda: launcher.poll() is not None or desktop.xdotool("search", "--onlyvisible", "--name", "^game "),
+                   f"{name}: the launcher", 1200)
+        assert launcher.poll() is None, log.read_text()
+        time.sleep(2)
+        desktop.picture(f"{name}.png")
+    installed = data / "pindle_dashmire/games/pindle_dashmire/game"
+    serial, sheet = (installed / "disc.txt").read_text().split()
+    return log.read_text(), serial, installed / sheet
+
+
+def check_road():
+    """Two games that are called the same, one after the other, the first one's image on a drive that is unplugged."""
+    art = out / "art"
+    art.mkdir(exist_ok=True)
+    for kind in "header", "grid", "hero", "logo":
+        save_picture(art / f"{kind}.png", bytes((90, 60, 120)) * 320 * 200, 320)
+    subprocess.run(["cmake", f"-DGAME_ART={art}", build], check=True, stdout=subprocess.DEVNULL)
+    shutil.rmtree(data, ignore_errors=True)
+    first, second, away = out / "one", out / "two", out / "away; unplugged"
+
+    saved, _, _ = play("first", [run, "--game", first / "game.cue"], data / "pindle_dashmire/saves/pindle_dashmire")
+    assert saved == compiled, "the launcher's memory card"
+    text, serial, sheet = open_launcher("first launcher")
+    assert serial.startswith("PSXEXE-") and "no disc" not in text, text
+    known = (build / "launcher/catalogue/built_game.h").read_text()
+    assert 'built_lacking = {"frame-rate", "draw-distance"}' in known, "the launcher offers settings that do nothing"
+    shutil.rmtree(away, ignore_errors=True)
+    first.rename(away)
+    try:
+        text, serial_then, sheet = open_launcher("launcher without image")
+        assert f"There is no disc image at {first / 'game.cue'}" in text, text
+        assert serial_then == serial and sheet.exists()
+        saved, _, _ = play("without image", [run])
+        assert saved == compiled, "the installed copy isn't played"
+        saved, _, _ = play("moved", [run, "--game", away / "game.cue"])
+        assert saved == compiled
+    finally:
+        away.rename(first)
+
+    saved, _, _ = play("second", [run, "--game", second / "game.cue"])
+    assert saved != compiled, "the first game is played"
+    text, other, sheet = open_launcher("second launcher")
+    assert other.startswith("PSXEXE-") and other != serial
+    track = next(second.glob("*.bin"))
+    assert filecmp.cmp(track, sheet.parent / track.name, shallow=False), "the launcher would play the first game's disc"
 
 
 shutil.rmtree(build, ignore_errors=True)
@@ -58,8 +120,9 @@ for name, game, sentence in (("missing", "missing.cue", "There is no disc image 
     end = subprocess.run([run, "--game", out / game], env=environment, capture_output=True, text=True)
     assert end.returncode == 1 and sentence in end.stderr and end.stderr.count("\n") == 1, f"{name}: {end}"
 
+check_road()
 build_two = """source "$0/cmake/prepare.sh"
-cmake "-DGAME:PATH=$1" "$build_dir"
+cmake "-DGAME:STRING=$1" "$build_dir"
 cmake --build "$build_dir" --target launcher_games"""
 with open(out / "two.txt", "w") as log:
     subprocess.run(["bash", "-c", build_two, run.parent, f"{out / 'any.cue'};{out / 'other.cue'}"], check=True, env=environment,

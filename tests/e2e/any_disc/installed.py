@@ -1,41 +1,71 @@
 """installed.py INSTALL_GAME OUT: what ./run has installed when it opens the launcher, as one game after another is built."""
+import os
 import pathlib
 import shutil
 import subprocess
 import sys
 
 install_game, out = map(pathlib.Path, sys.argv[1:])
-build, data = out / "build", out / "data"
+build, data, discs = out / "build", out / "data", out / "discs; of mine"
 game = data / "pindle_dashmire/games/pindle_dashmire/game"
-SAMPLE, OTHER, FOLDER = "PDMU-00001", "ABCD-12345", "WXYZ-00009"
-# The launcher's part: it copies the disc whose path it is given.
+SAMPLE, OTHER, FOLDER, NAMELESS = "PDMU-00001", "ABCD-12345", "WXYZ-00009", "PSXEXE-0123ABCD"
+# The launcher's part: it copies the disc whose path it is given. An image here is a text with its serial.
 LAUNCHER = f"""#!/bin/sh
-[ "$1 $2 $3" = "--offline --test-install 0" ] && mkdir -p "{game}" && printf '{OTHER}\\n%s\\n' "$4" > "{game}/disc.txt"
+[ "$1 $2 $3" = "--offline --test-install 0" ] || exit 1
+rm -rf "{game}"; mkdir -p "{game}"; cp "$4" "{game}/copy.cue"; printf '%s\ncopy.cue\n' "$(head -n 1 "$4")" > "{game}/disc.txt"
+"""
+FACTS = """#!/bin/sh
+[ -e "$1" ] && printf '%s\n\n%s\n%s\n%s\n' "$(head -n 1 "$1")" "$1" "$1" "$(stat -c '%s %Y' "$1")"
 """
 
 
-def put(path, text):
+def put(path, text, mode=0o644):
     path.parent.mkdir(parents=True, exist_ok=True)
     path.write_text(text)
+    path.chmod(mode)
 
 
 def open_launcher(serial, disc):
-    """With that game built, as ./run does it; answers the installed disc."""
+    """With that game built, as ./run does it; answers the installed disc's serial and the image that it is a copy of."""
     put(build / "launcher/catalogue/built_game.h", f'    {{"{serial}", "USA", ...}},\n')
     put(build / "launcher/catalogue/game.txt", f"Name\n{disc}\n")
     put(build / "bin/game.toml", "[game]\n" if serial == SAMPLE else 'disc = "somewhere"\n')
     subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; install_game "$1" "$2"', install_game, build, data], check=True)
-    return (game / "disc.txt").read_text().split() if game.exists() else None
+    if not game.exists():
+        return None
+    found, sheet = (game / "disc.txt").read_text().split()
+    return found, (game / sheet).read_text()
 
 
 shutil.rmtree(out, ignore_errors=True)
-for file in "sample.cue", "sample.1.bin":
-    put(build / "sample" / file, file)
-put(build / "launcher_package/bin/PindleDashmireRecompiled", LAUNCHER)
-(build / "launcher_package/bin/PindleDashmireRecompiled").chmod(0o755)
-assert open_launcher(SAMPLE, "sample.cue") == [SAMPLE, "sample.cue"]
-assert open_launcher(OTHER, "/discs/other.cue") == [OTHER, "/discs/other.cue"], "the disc that was given is not installed"
+sample = build / "sample/sample.cue"
+for file in sample, build / "sample/sample.1.bin":
+    put(file, "the sample")
+put(build / "launcher_package/bin/PindleDashmireRecompiled", LAUNCHER, 0o755)
+put(build / "tools/disc_facts/disc_facts", FACTS, 0o755)
+other, better, nameless = discs / "other.cue", discs / "better.cue", discs / "psx.cue"
+put(other, f"{OTHER}\n1")
+put(better, f"{OTHER}\nbetter")
+put(nameless, NAMELESS)
+
+assert open_launcher(SAMPLE, sample) == (SAMPLE, "the sample")
+assert open_launcher(OTHER, other) == (OTHER, f"{OTHER}\n1"), "the disc that was given is not installed"
 put(game / "own", "the player has no other copy")
-assert open_launcher(SAMPLE, "sample.cue") == [SAMPLE, "sample.cue"], "nothing leads back to the sample"
-assert open_launcher(OTHER, "/moved/away.cue") == [OTHER, "/discs/other.cue"] and (game / "own").exists(), "an installed disc is lost"
+assert open_launcher(SAMPLE, sample) == (SAMPLE, "the sample"), "nothing leads back to the sample"
+assert open_launcher(OTHER, discs / "away.cue")[0] == OTHER and (game / "own").exists(), "an installed disc is lost"
+assert open_launcher(OTHER, other)[0] == OTHER and (game / "own").exists(), "it is copied again for nothing"
+assert open_launcher(OTHER, better)[1] == f"{OTHER}\nbetter", "a better copy doesn't take its place"
+put(better, f"{OTHER}\neven better")
+assert open_launcher(OTHER, better)[1] == f"{OTHER}\neven better", "another file under the same name isn't noticed"
+
+# What the player has installed in the launcher stays, until --game names an image.
+(game / "installed_from.txt").unlink()
+assert open_launcher(OTHER, other)[1] == f"{OTHER}\neven better"
+put(build / "chosen_game", "")
+os.utime(game / "disc.txt", (1, 1))
+assert open_launcher(OTHER, other)[1] == f"{OTHER}\n1"
+
 assert open_launcher(FOLDER, "") is None, "a game without a disc has one"
+assert open_launcher(NAMELESS, nameless) == (NAMELESS, NAMELESS)
+put(game / "disc.txt", "PSXEXE\ncopy.cue\n")  # as it was noted earlier
+assert open_launcher(NAMELESS, discs / "away.cue") == (NAMELESS, NAMELESS), "the only copy isn't known any more"
