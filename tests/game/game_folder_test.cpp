@@ -2,6 +2,7 @@
 #include "board/game_addresses.h"
 #include "game/sample_code.h"
 #include "recompiler/game_description.h"
+#include "support/small_disc.h"
 #include "support/temp_folder.h"
 
 #include <fmt/format.h>
@@ -29,6 +30,49 @@ TEST(GameFolder, is_made_from_a_disc) {
     EXPECT_EQ(from_disc.load_address, sample.load_address);
     EXPECT_THAT(from_disc.entries, testing::ElementsAre(function("_start")));
     EXPECT_THROW(read_disc_game(SAMPLE_FOLDER "/SAMPLE.EXE"), std::runtime_error);
+}
+
+// Who has the wrong file learns which one it is.
+TEST(GameFolder, tells_why_a_disc_has_no_game) {
+    const TempFolder folder;
+    const std::string sheet = "FILE game.bin BINARY\nTRACK 01 ";
+    folder.write("music/game.bin", std::string(2352 * 10, 'm'));
+    folder.write("cut/game.bin",
+                 small_program_disc("", "PSX.EXE", std::string(90000, 'p')).substr(0, 50 * 2048));
+    const struct {
+        const char *file, *reason;
+        std::string content;
+    } cases[] = {
+        {"game.zip", "This is a ZIP archive, not a disc image. Unpack it", "PK\3\4..."},
+        {"away.cue", "references files that are not next to it: \"game.bin\"",
+         sheet + "MODE2/2352\nINDEX 01 00:00:00"},
+        {"music/game.cue", "This is a music CD", sheet + "AUDIO\nINDEX 01 00:00:00"},
+        {"empty.iso", "The file can't be read, is empty", ""},
+        {"text.iso", "This is no disc of the console", std::string(50000, 't')},
+        {"cut/game.cue", "copied only in part", sheet + "MODE1/2048\nINDEX 01 00:00:00"},
+    };
+    for (const auto& each : cases) {
+        const auto path = folder.write(each.file, each.content);
+        EXPECT_THAT([&] { read_disc_game(path); },
+                    testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr(each.reason)));
+    }
+}
+
+TEST(GameFolder, stays_as_it_is_until_the_disc_changes) {
+    const TempFolder folder;
+    const auto disc = folder.path / "game.cue";
+    std::filesystem::copy_file(SAMPLE_FOLDER "/sample.cue", disc);
+    for (const char* track : {"sample.1.bin", "sample.2.bin"})
+        std::filesystem::copy_file(std::filesystem::path(SAMPLE_FOLDER) / track, folder.path / track);
+    const auto out = folder.path / "out";
+    write_game_folder(read_disc_game(disc), out);
+    EXPECT_TRUE(is_game_folder_of(out, disc));
+    EXPECT_FALSE(is_game_folder_of(out, folder.path / "other.cue"));
+    const std::filesystem::file_time_type old{};
+    for (const char* file : {"game.toml", "GAME.EXE"}) std::filesystem::last_write_time(out / file, old);
+    write_game_folder(read_disc_game(disc), out);
+    for (const char* file : {"game.toml", "GAME.EXE"})
+        EXPECT_EQ(std::filesystem::last_write_time(out / file), old) << "the game is compiled anew";
 }
 
 TEST(GameFolder, patches_only_the_instruction_it_expects) {
