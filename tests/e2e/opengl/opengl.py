@@ -32,6 +32,7 @@ def race(display, scale):
     game.release("Tab")
     log = game.stop()
     assert f"GL GPU pipeline ready (internal scale {scale}x," in log, game.log
+    assert "vantrel: OpenGL context created (4." in log, "the driver has a name"
     return sharp_steps(pixels)
 
 
