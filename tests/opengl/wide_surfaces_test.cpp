@@ -109,6 +109,24 @@ TEST_F(OpenGl, WhatLiesBeyondTheOldEdgesIsStretchedWithoutASeam) {
     }
 }
 
+// The middle of the picture is then put together from VRAM and what a window has of it.
+TEST_F(OpenGl, HighResolutionWindowsChangeNoWidePicture) {
+    std::vector<u32> pictures[2][3];
+    for (const bool windowed : {false, true}) {
+        if (windowed) setenv("PSX_GL_HIRES_WINDOW", "1", 1);
+        start(2);
+        unsetenv("PSX_GL_HIRES_WINDOW");
+        EXPECT_EQ(gl_hires_window, windowed);
+        select_surface();
+        for (int shown = 0; shown < 3; shown++) {
+            gp0({0x600000FF, at(KEY + 40 * shown, 20), at(30, 30)});
+            pictures[windowed][shown] = seen(KEY, 2);
+        }
+    }
+    for (int shown = 0; shown < 3; shown++) EXPECT_TRUE(pictures[0][shown] == pictures[1][shown]) << shown;
+    EXPECT_FALSE(pictures[0][0] == pictures[0][1]);
+}
+
 TEST_F(OpenGl, MaskedPixelsStayOnEveryWideSurface) {
     start();
     active_backend->set_wide_surface(WIDTH, MARGIN);
