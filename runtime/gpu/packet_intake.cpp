@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <memory>
 
 static u64 gp0_words;
 static u32 per_command_packets[256];
@@ -50,15 +51,16 @@ void gp0_set_word_source(i32 address) { gp0_word_source = address; }
 
 // Hands pixels that already stand in VRAM to the back-end, which keeps pictures of its own.
 static void hand_over(int x, int y, int w, int h) {
-    static u16 staging[VRAM_WIDTH * VRAM_HEIGHT];
     if (!w || !h) return;
+    // Of its own: the back-end may ask for the pixels of an open upload while it takes them.
+    const auto staging = std::make_unique_for_overwrite<u16[]>((size_t)(w * h));
     const int before_edge = std::min(w, VRAM_WIDTH - x);
     for (int row = 0; row < h; row++) {
         const u16* source = gpu_vram + vram_index(0, y + row);
-        u16* target = std::copy_n(source + x, before_edge, staging + row * w);
+        u16* target = std::copy_n(source + x, before_edge, staging.get() + row * w);
         std::copy_n(source, w - before_edge, target);
     }
-    active_backend->upload_rect(x, y, w, h, staging);
+    active_backend->upload_rect(x, y, w, h, staging.get());
 }
 
 void gpu_finish_vram_upload() {

@@ -111,6 +111,16 @@ TEST_F(OpenGl, TexturesAndPicturesOutliveAMovie) {
     EXPECT_EQ(pixel(507, 307), 0x001F);
 }
 
+// The renderer asks for what has come of an upload while it takes it.
+TEST_F(OpenGl, AnUploadThatAMovieBreaksOffKeepsItsPixels) {
+    start();
+    gp0({0x6000FF00, at(300, 300), at(8, 8)}); // only on the graphics card
+    gp0({0xA0000000, at(100, 100), at(4, 4), 0x00020001, 0x00040003, 0x00060005, 0x00080007, 0x000A0009});
+    gpu_write_gp1(0x08000011); // 24 bits
+    gpu_write_gp1(0x01000000);
+    for (int i = 0; i < 10; i++) EXPECT_EQ(pixel(100 + i % 4, 100 + i / 4), i + 1);
+}
+
 // Only the displayed columns are sharp; everything drawn must reach both.
 TEST_F(OpenGl, HighResolutionWindowsShowWhatVramHolds) {
     setenv("PSX_GL_HIRES_WINDOW", "1", 1);
