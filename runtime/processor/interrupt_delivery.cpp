@@ -170,12 +170,13 @@ bool at_interrupted_place(const CpuContext* ctx, const Delivery* d) {
     return d->epc && same_place(ctx->resume_pc, d->epc) && ctx->gpr[SP] == d->gpr[SP];
 }
 
+// To other code or another stack the handler has returned with registers that belong there.
 bool returned_to_interrupted_code(const CpuContext* ctx, const Delivery* d, u32 result, bool same_thread) {
-    const bool at_epc = result != EXCEPTION_SENTINEL && at_interrupted_place(ctx, d);
+    if (result == EXCEPTION_SENTINEL || !at_interrupted_place(ctx, d)) return false;
     switch (restore_policy()) {
-    case 3: return (result == EXCEPTION_RFE || result == EXCEPTION_SYSCALL_RETURN) && same_thread;
-    case 2: return at_epc && same_thread;
-    case 1: return at_epc;
+    case 3: return result != EXCEPTION_RUNNING && same_thread;
+    case 2: return same_thread;
+    case 1: return true;
     default: return false;
     }
 }
@@ -294,8 +295,7 @@ bool resume_after_handler(CpuContext* ctx, const Delivery* d, u32 target, bool s
 // doesn't ask where to go on after its poll, so it is dropped.
 void go_on_elsewhere(CpuContext* ctx, const Delivery* d) {
     undo_gte_step_of_task(ctx, d);
-    const bool droppable = hle_scheduler_enabled() && scheduler_state == SCHEDULER_RUN &&
-                           !mod_function_hook_running && !shadow_state;
+    const bool droppable = scheduler_state == SCHEDULER_RUN && !mod_function_hook_running && !shadow_state;
     if (droppable && usable_return_address(ctx->resume_pc) && pc_is_dispatchable(ctx->resume_pc))
         scheduler_go_on_at(ctx->resume_pc);
 }

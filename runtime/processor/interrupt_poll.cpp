@@ -115,7 +115,7 @@ void safe_point(CpuContext* ctx) {
 // where a handler is nothing but a place in the program; should it return after all, the kernel does that
 // with its own records.
 bool handler_can_be_left(const CpuContext* ctx) {
-    return ctx->cop0[COP0_SR] & SR_IEC && exception_result != EXCEPTION_SENTINEL && hle_scheduler_enabled() &&
+    return ctx->cop0[COP0_SR] & SR_IEC && exception_result != EXCEPTION_SENTINEL &&
            !native_overlay_executing && !shadow_state && irq_chk_pc % 4 == 0 &&
            pc_is_dispatchable(irq_chk_pc);
 }

@@ -92,6 +92,17 @@ void psx_scheduler_run(CpuContext* ctx) {
     scheduler_state = SCHEDULER_ENDED;
 }
 
+// On a fiber: whoever drops the thread's code comes back here.
+void scheduler_run_thread(CpuContext* ctx, u32 pc) {
+    ctx->resume_pc = pc;
+    if (setjmp(scheduler_jmp)) {
+        drop_abandoned_code();
+        ctx->resume_pc = next_pc(ctx);
+        scheduler_state = SCHEDULER_RUN;
+    }
+    psx_bios_call(ctx, ctx->resume_pc);
+}
+
 void scheduler_enter_current_thread() {
     checkpoint_target_pc = 0;
     scheduler_resume_pc = 0;

@@ -11,12 +11,14 @@ C_LINKAGE_BEGIN
 
 enum SchedulerState { SCHEDULER_RUN, SCHEDULER_SWITCHED, SCHEDULER_RESUME_AT, SCHEDULER_ENDED };
 
-extern jmp_buf scheduler_jmp; // every unwind to the loop jumps here with 1, after setting scheduler_state
+// Every unwind jumps here with 1, after setting scheduler_state; each fiber has its own place.
+extern jmp_buf scheduler_jmp;
 extern u32 scheduler_state;
 extern u32 scheduler_resume_pc;
 extern u32 scheduler_return_tcb; // thread to go back to when the dispatched code returns
 
 void psx_scheduler_run(CpuContext* ctx);
+void scheduler_run_thread(CpuContext* ctx, u32 pc); // one on a fiber of its own
 void resume_after_state_restore(u32 pc) __attribute__((noreturn));
 void scheduler_go_on_at(u32 pc)
     __attribute__((noreturn)); // drops what runs and goes on with the registers as they are

@@ -11,6 +11,7 @@
 #include "processor/scheduler.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace {
@@ -91,9 +92,12 @@ u32 thread_fiber_change(CpuContext* ctx, u32 from, u32 to) {
 
     const HostNesting outer = host_nesting;
     const u32 resume = std::exchange(dirty_resume, 0), site = std::exchange(dirty_resume_site, 0);
+    jmp_buf unwind;
+    memcpy(unwind, scheduler_jmp, sizeof unwind);
     host_nesting = {};
     set_current_tcb(ctx, to);
     psx_fiber_switch(target->fiber);
+    memcpy(scheduler_jmp, unwind, sizeof unwind);
     host_nesting = outer;
     dirty_resume = resume;
     dirty_resume_site = site;
@@ -111,7 +115,7 @@ void thread_fiber_entry(void* argument) {
     auto* record = (BiosThreadFiber*)argument;
     CpuContext* ctx = record->context;
     const u32 pc = restore_context_from_tcb(ctx, record->tcb);
-    if (pc) psx_bios_call(ctx, pc);
+    if (pc) scheduler_run_thread(ctx, pc);
     record->finished = 1;
     psx_fiber_switch(record->return_fiber);
     crash_note_and_halt("BIOS thread fiber returned with no scheduler target");

@@ -140,11 +140,12 @@ def break_guests():
         run.wait_for(lambda: run.frames_told() > 100)
         status, seconds = run.end()
         entry(name.replace("_", " "), f"{run.frames()} frames, then ended by one signal", seconds, 1.5, status == 0)
-    for name in runs:
+    for name, hle in [(name, hle) for name in runs for hle in "10"]:  # both ways of running threads
         lasting = name in ("handler_that_loops", "list_that_leads_to_itself")
         words = ["--frames", "300"] if lasting else ["--frames", "1000", "--until", "end\n"]
         start = time.monotonic()
-        done = subprocess.run([guest_run, *words, "--out", out / name, troubles / f"{name}.exe"], capture_output=True)
+        done = subprocess.run([guest_run, *words, "--out", out / name, troubles / f"{name}.exe"], capture_output=True,
+                              env=os.environ | {"PSX_HLE_SCHEDULER": hle})
         entry(name.replace("_", " "), "300 frames went by" if lasting else "the program got through",
               time.monotonic() - start, 30, done.returncode == 0)
 
