@@ -241,6 +241,7 @@ static u32 merge(u32 old, u32 value, u32 byte_mask) { return (old & ~byte_mask) 
 
 static void write_chcr(u32 channel, u32 value, u32 byte_mask) {
     u32& chcr = dma.channels[channel].chcr;
+    if (value & byte_mask & CHCR_BUSY && enabled(channel)) dma_wait_for_end(channel);
     chcr = merge(chcr, value, byte_mask);
     if (!(byte_mask & CHCR_BUSY)) return;
     if (chcr & CHCR_BUSY)

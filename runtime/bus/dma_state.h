@@ -77,7 +77,8 @@ int dma_may_interrupt(u32 channel);
 void dma_channel_done(u32 channel);
 void dma_list_start();
 void dma_list_cancel();
-void dma_cdrom_leave(); // at its end, or in the middle
+void dma_wait_for_end(u32 channel); // of a transfer that is under way
+void dma_cdrom_leave();             // at its end, or in the middle
 
 // Around the bus accesses of one channel.
 void dma_begin_activity(u32 channel);

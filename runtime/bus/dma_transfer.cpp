@@ -361,6 +361,14 @@ static void advance_timers(u32 cycles) {
     }
 }
 
+// A channel whose data has moved is still under way for as long as that takes. Told to start once more, it
+// keeps the CPU waiting: else any number of transfers would fit into a frame.
+void dma_wait_for_end(u32 channel) {
+    if (!dma.timers[channel].active || shadow_replay_active || in_event_processing) return;
+    psx_advance_cycles(dma.timers[channel].countdown);
+    run_due_events();
+}
+
 void dma_advance(u32 cycles) {
     if (!cycles) return;
     dma_active_depth++;

@@ -256,6 +256,17 @@ TEST_F(Dma, BlocksMoveAtOnceAndCompleteLater) {
     EXPECT_EQ(word_at(0x100000), 0u);
 }
 
+// Else a guest that does nothing else would never come to the end of a frame.
+TEST_F(Dma, AChannelUnderWayKeepsTheCpuWaitingUntilItStartsOnceMore) {
+    for (const u32 channel : {+DMA_GPU, +DMA_SPU}) {
+        const u64 before = cycle_counter;
+        for (int i = 0; i < 3; i++) start(channel, 0x2000, 0x00010010, 0x01000201);
+        const u32 each = channel == DMA_SPU ? 16 * 48 : 16;
+        EXPECT_EQ(cycle_counter - before, 2 * each);
+        EXPECT_EQ(cycles_until_done(channel), each);
+    }
+}
+
 // What the movie decoder makes of some blocks must be the same through the registers and through its two
 // channels, which take one cycle a word in and 14 out.
 TEST_F(Dma, MoviesGoInAndOutAtTheirPace) {

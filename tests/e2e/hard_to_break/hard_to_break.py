@@ -141,7 +141,7 @@ def break_guests():
         status, seconds = run.end()
         entry(name.replace("_", " "), f"{run.frames()} frames, then ended by one signal", seconds, 1.5, status == 0)
     for name, hle in [(name, hle) for name in runs for hle in "10"]:  # both ways of running threads
-        lasting = name in ("handler_that_loops", "list_that_leads_to_itself")
+        lasting = name in ("handler_that_loops", "list_that_leads_to_itself", "transfers_without_end")
         words = ["--frames", "300"] if lasting else ["--frames", "1000", "--until", "end\n"]
         start = time.monotonic()
         done = subprocess.run([guest_run, *words, "--out", out / name, troubles / f"{name}.exe"], capture_output=True,

@@ -83,6 +83,19 @@ static void list_that_leads_to_itself(void) {
     }
 }
 
+/* Each is told to start while it is still busy. */
+static void transfers_without_end(void) {
+    DPCR |= 0x8888888;
+    printf("moves\n");
+    for (;;) {
+        for (int channel = DMA_GPU; channel <= DMA_SPU; channel += DMA_SPU - DMA_GPU) {
+            DMA_ADDRESS(channel) = 0x100000;
+            DMA_BLOCKS(channel) = 0xFFFFFFFF;
+            DMA_CONTROL(channel) = 0x01000201;
+        }
+    }
+}
+
 static void unknown_commands(void) {
     const int frame = on_vblank(0);
     GP0 = 0xF5000000;
