@@ -25,6 +25,13 @@ def digests(path):
     return [f"{size:,} bytes", *(each.hexdigest().upper() for each in sums), f"{crc:08X}"]
 
 
+def write(name, text):
+    """What is made from the file stays if it says the same as before: the game's pictures, of which a disc may be away now."""
+    path = out / name
+    if not path.exists() or path.read_text() != text:
+        path.write_text(text)
+
+
 facts, described, out, *discs = sys.argv[1:]
 rows, images = [], []
 for disc, region in zip(discs[::2], discs[1::2]):
@@ -48,12 +55,13 @@ for disc, region in zip(discs[::2], discs[1::2]):
 
 out = pathlib.Path(out)
 out.mkdir(parents=True, exist_ok=True)
-(out / "folders.txt").write_text("".join(row[2] + "\n" for row in rows))
+write("folders.txt", "".join(row[2] + "\n" for row in rows))
 with open(described + "/game.toml", "rb") as file:
     game = tomllib.load(file)["game"]["name"]
 lacking = subprocess.run([facts, "--lacking", described], stdout=subprocess.PIPE, text=True, check=True).stdout.split()
-(out / "game.txt").write_text(f"{game}\n{images[0]}\n")
-(out / "built_game.h").write_text(
+write("game.txt", f"{game}\n{images[0]}\n")
+write(
+    "built_game.h",
     "// Written by the build: its game, and the discs that it holds a program for.\n"
     '#include "work/hub.h"\n\n'
     f"static const char built_game[] = {json.dumps(game, ensure_ascii=False)};\n"

@@ -116,6 +116,8 @@ def draw_for_steam():
 
 runner, game, font, art, out = sys.argv[1:]
 name, disc = pathlib.Path(game).read_text().split("\n")[:2]
+if not pathlib.Path(disc).exists():
+    disc = ""  # else the console would ask for one in the pictures
 out = pathlib.Path(out)
 pictures = {kind: out / ("header.png" if kind == "header" else f"pindle_dashmire/{kind}.png") for kind in KINDS}
 (out / "pindle_dashmire").mkdir(parents=True, exist_ok=True)
