@@ -96,7 +96,11 @@ def check_road():
     finally:
         away.rename(first)
 
-    saved, _, _ = play("second", [run, "--game", second / "game.cue"])
+    packed = second / "game.chd"  # which the launcher can't copy as it is
+    packed.unlink(missing_ok=True)
+    subprocess.run(["chdman", "createcd", "-i", second / "game.cue", "-o", packed], check=True, stdout=subprocess.DEVNULL,
+                   stderr=subprocess.DEVNULL)
+    saved, _, _ = play("second", [run, "--game", packed])
     assert saved != compiled, "the first game is played"
     text, other, sheet = open_launcher("second launcher")
     assert other.startswith("PSXEXE-") and other != serial
