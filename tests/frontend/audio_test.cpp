@@ -164,6 +164,10 @@ TEST(AudioResampler, FollowsTheGamesPace) {
         const Heard settled = listen(tone.heard, 13 * 44100);
         EXPECT_NEAR(settled.pitch, pitch, 6) << speed;
         EXPECT_LT(settled.off_tone, off_tone) << speed;
+        tone.play(0.5, 1);
+        const size_t back = tone.heard.size();
+        tone.play(1, 1);
+        EXPECT_NEAR(listen(tone.heard, back).pitch, 1000, 8) << "after " << speed;
     }
 }
 

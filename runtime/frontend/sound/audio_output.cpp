@@ -17,6 +17,7 @@
 #include <SDL3/SDL_audio.h>
 #include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
+#include <SDL3/SDL_timer.h>
 
 #include <algorithm>
 #include <atomic>
@@ -75,7 +76,15 @@ static void open_stream() {
     if (stream) SDL_ResumeAudioStreamDevice(stream);
 }
 
+// Doesn't break off in the middle of a wave.
+static void fade_away() {
+    if (!stream || legacy) return;
+    audio_restart();
+    for (i32 waits = 0; waits < 20 && resampler.left > 0; waits++) SDL_Delay(5);
+}
+
 static void close_stream() {
+    fade_away();
     SDL_DestroyAudioStream(stream);
     stream = nullptr;
     SDL_QuitSubSystem(SDL_INIT_AUDIO);

@@ -19,10 +19,11 @@ struct AudioResampler {
     // Of the pace: against small differences between the game's clock and the device's,
     double filtered_error, correction;
     // and for a game that can't keep up.
-    double slowing, shortage_ms[2]; // the second is smoother than the first
-    double reserve_ms;              // what has to wait at least
-    u64 seen_pos;                   // write_pos at the last read
-    double idle_ms;                 // since something new was there
+    double slowing, slowness; // now, and on the whole
+    double shortage_ms[2];    // the second is smoother than the first
+    double reserve_ms;        // what has to wait at least
+    u64 seen_pos;             // write_pos at the last read
+    double idle_ms;           // since something new was there
 
     bool primed;     // target_ms was reached; after a silence it has to be again
     double fade;     // output gain; falls before the frames run out

@@ -50,10 +50,16 @@ def end(what, process, ask):
     """Nobody reads any more: the pipe is full soon."""
     time.sleep(3)
     begin = time.monotonic()
-    ask()
-    status = process.wait(60)
-    print(f"{what}: ended with status {status} after {time.monotonic() - begin:.1f} s")
-    if status:
+
+    def ends():
+        ask()  # again, when a busy display has lost the keys
+        try:
+            return process.wait(5) is not None
+        except subprocess.TimeoutExpired:
+            return False
+    wait_until(ends, f"the {what}'s end")
+    print(f"{what}: ended with status {process.returncode} after {time.monotonic() - begin:.1f} s")
+    if process.returncode:
         sys.exit(f"sound_server: the {what} doesn't end by itself while the sound server hangs")
 
 
@@ -66,8 +72,7 @@ def play_game():
         desktop.programs.append(process)
         wait_until((run.folder / "tone.png").exists, "the game's picture without a sound server")
         listen("game", server, "h", 5000)
-        window = wait_until(lambda: desktop.xdotool("search", "--name", "Pindle"), "the game's window")[0]
-        end("game", process, lambda: desktop.xdotool("windowactivate", "--sync", window, "key", "alt+F4"))
+        end("game", process, lambda: desktop.xdotool("key", "alt+F4"))
 
 
 def use_launcher():
