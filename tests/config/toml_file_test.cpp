@@ -5,6 +5,7 @@
 #include "config/user_settings.h"
 #include "description.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
@@ -35,6 +36,26 @@ TEST(TomlFile, RefusesWhatBreaksTheParser) {
     };
     for (const std::string& text : documents)
         EXPECT_THROW(read_toml_file(folder.write("x.toml", text)), TomlSyntaxError) << text.substr(0, 40);
+}
+
+// Each of these made the parser search for ever, or until the stack was full, for a place to go on.
+TEST(TomlFile, NamesASmallSlip) {
+    const std::string slips[] = {
+        "# a\r\r\n# b\r\r\n", // an editor that turned line ends twice
+        "#\a\n#",
+        "x = 1\nb=[1,[n][#",
+        "sites = [[\"8001\",5[, # a\n  [\"8002\",6]]\n",
+        "a=[1,{\1}{[=",
+        "a = \"\\\nb = " + repeated("[", 5000),
+    };
+    for (const std::string& text : slips) {
+        try {
+            parse_toml_text(text, "settings.toml");
+            ADD_FAILURE() << text.substr(0, 60);
+        } catch (const TomlSyntaxError& error) {
+            EXPECT_THAT(error.what(), testing::ContainsRegex("settings.toml\n +\\|\n [12] \\| "));
+        }
+    }
 }
 
 TEST(TomlFile, AcceptsBracketsInTextsAndManyLists) {
@@ -71,7 +92,7 @@ TEST(TomlFile, DamagedFilesNeverCrashAReader) {
         "[recompiler]\nseeds = '''s'''\npatch = [{id='a', address='0', expected='0', replacement='0'}]\n[video]\n"
         "scanline_strength = 0.5e1\nfullscreen = 2\naspect_ratio = '16:9'\n[widescreen.cull]\nguard_pixels = 0x1F\n"
         "[[option]]\nname = 'o'\naddr = '10'\nsize = 1\nmax = +1_000\nwhen = 1979-05-27T07:32:00Z\n";
-    const char letters[] = "[]{}'\"=.,#\n\r\\ \t0-+eExnu_:TZ\x80\xff";
+    const char letters[] = "[]{}'\"=.,#\n\r\\ \t0-+eExnu_:TZ\a\x80\xff";
     std::mt19937 random(7);
     Description description;
     const auto path = description.folder.path / "game.toml";
