@@ -79,6 +79,47 @@ TEST(GameProgram, FollowsThePackageAndKeepsThePlayersFiles) {
     EXPECT_EQ(home.read("out"), "stays");
 }
 
+TEST(GameProgram, LeavesThePlayersTextsUntilAVersionBringsOthers) {
+    const TempFolder home;
+    const std::string package = home.path / "package", folder = home.path / "usa";
+    const auto pack = [&](const std::string& text, const std::string& description) {
+        home.write("package/translations/a.toml", text);
+        home.write("package/game.toml", description);
+        home.write("package/files.txt",
+                   ListLine("translations/a.toml", text) + ListLine("game.toml", description));
+    };
+    const auto start = [&] {
+        if (CompareGameProgram(package, folder) != ProgramState::Current) {
+            EXPECT_EQ(BringGameProgram(package, folder), "");
+        }
+        return home.read("usa/translations/a.toml") + " " + home.read("usa/game.toml");
+    };
+    pack("one", "first");
+    EXPECT_EQ(start(), "one first");
+    home.write("usa/translations/a.toml", "one and mine");
+    home.write("usa/translations/a.toml.old", "older");
+    home.write("usa/game.toml", "first, changed");
+    EXPECT_EQ(start(), "one and mine first, changed");
+
+    pack("one", "second");
+    EXPECT_EQ(start(), "one and mine second") << "only the other text is new";
+    EXPECT_EQ(home.read("usa/game.toml.mine"), "first, changed");
+    pack("two", "second");
+    EXPECT_EQ(start(), "two second");
+    EXPECT_EQ(home.read("usa/translations/a.toml.mine"), "one and mine");
+    home.write("usa/translations/a.toml", "two and mine");
+    pack("three", "second");
+    EXPECT_EQ(start(), "three second");
+    EXPECT_EQ(home.read("usa/translations/a.toml.mine2"), "two and mine");
+    pack("four", "second");
+    EXPECT_EQ(start(), "four second");
+    EXPECT_FALSE(fs::exists(home.path / "usa/translations/a.toml.mine3")) << "nobody had changed that one";
+
+    fs::remove(home.path / "usa/translations/a.toml"); // put aside
+    EXPECT_EQ(start(), "four second");
+    EXPECT_EQ(home.read("usa/translations/a.toml.old"), "older");
+}
+
 TEST(GameProgram, OfANewerLauncherStaysWhileItIsWhole) {
     const TempFolder home;
     const std::string package = home.path / "package", folder = home.path / "usa";
