@@ -35,6 +35,7 @@ const int page_count = 6;
 struct GameState {
     std::unique_ptr<SettingsStore> settings;
     int install_state = ProgramMissing; // asked of the disk when something may have changed it
+    bool has_installed_files = false;   // the same
     InstalledDisc disc;
     GameJobs jobs;
     std::vector<BackupEntry> backups;

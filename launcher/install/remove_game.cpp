@@ -4,6 +4,7 @@
 #include "work/files.h"
 #include "work/game_folders.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 #include <string>
@@ -46,6 +47,16 @@ static bool RemoveAllButSaves(const fs::path& entry) {
     std::error_code error;
     if (fs::is_directory(fs::symlink_status(entry, error))) return RemoveAllBut(entry, {}, RemoveAllButSaves);
     return IsSave(entry) || RemoveWhole(entry);
+}
+
+bool HasInstalledFiles(const GameInfo& game) {
+    const auto has_program = [&game](const DiscVariant& variant) {
+        return FileSize(VariantExePath(game, variant)) >= 0;
+    };
+    std::error_code error;
+    const bool files =
+        fs::is_directory(GameFilesDir(game), error) && !fs::is_empty(GameFilesDir(game), error);
+    return files || std::ranges::any_of(game.variants, has_program);
 }
 
 std::string RemoveInstalledGame(const GameInfo& game) {

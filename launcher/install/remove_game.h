@@ -7,6 +7,8 @@
 
 namespace cvf::hub {
 
+bool HasInstalledFiles(const GameInfo& game); // that a removal would take
+
 // Saves stay, wherever they lie. Empty when all else is gone, otherwise what the player reads.
 std::string RemoveInstalledGame(const GameInfo& game);
 

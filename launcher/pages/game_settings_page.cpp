@@ -81,7 +81,7 @@ static void DrawInstall(App& app, int index, Rows& rows) {
         rows.Link(package ? "Reinstall from your copy" : "Reinstall from disc",
                   "Copies the game files from your " + image + " again.", ""))
         app.OpenInstallPage(index);
-    if (state.install_state == ProgramMissing) return;
+    if (!state.has_installed_files) return;
     if (rows.Link("Remove game", "Deletes the game from this PC. Your saves and backups stay.", "") &&
         state.backup_task.state != Running)
         app.RemoveGame(index);

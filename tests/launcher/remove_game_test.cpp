@@ -1,6 +1,7 @@
 // A removed game leaves nothing but what the player has saved.
 #include "install/game_jobs.h"
 #include "install/install_lock.h"
+#include "install/remove_game.h"
 #include "work/game_folders.h"
 
 #include "support/sample_discs.h"
@@ -54,8 +55,10 @@ TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
         EXPECT_TRUE(jobs.error);
         EXPECT_NE(ReadInstalledDisc(game).variant, nullptr);
     }
+    EXPECT_TRUE(HasInstalledFiles(game));
     EXPECT_EQ(Remove(jobs), removed);
     EXPECT_FALSE(jobs.error);
+    EXPECT_FALSE(HasInstalledFiles(game));
     for (const std::string& save : saves) EXPECT_EQ(home.read(save), "kept") << save;
     EXPECT_TRUE(home.read(named_card) == card);
     EXPECT_EQ(home.read("elsewhere/file"), "kept");

@@ -1,9 +1,12 @@
 """install.py LAUNCHER GAME_RIG SAMPLE INSTALL_SAMPLE BUILD OUT: on an empty home folder, the launcher finds the sample's disc image, copies it and
 plays the copy after the original was deleted. Pictures of the install page stay in OUT."""
+import fcntl
 import pathlib
 import shutil
+import signal
 import subprocess
 import sys
+import time
 
 from desktop import Desktop, Pad, start_the_race
 from game_window import wait_until
@@ -21,7 +24,7 @@ def fail(text):
 def run(desktop, *words, **variables):
     environment = {name: value for name, value in desktop.environment.items() if name not in ("XDG_DATA_HOME", "USER")}
     environment |= {"HOME": str(home), "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy"} | variables
-    return desktop.start([launcher, "--offline", *words], env=environment, stdout=open(out / "log.txt", "w"),
+    return desktop.start([launcher, "--offline", *words], env=environment, stdout=open(out / "log.txt", "a"),
                          stderr=subprocess.STDOUT)
 
 
@@ -62,6 +65,35 @@ def install(desktop, disc, region):
         fail(f"no game program in {region}")
 
 
+def question(desktop):
+    """What an open question shows: its title and text."""
+    width, left, top = 1280, 372, 290
+    screen = desktop.server.grab()
+    rows = [screen[3 * (y * width + left):3 * (y * width + left + 500)] for y in range(top, top + 60)]
+    return b"".join(rows) if len({row[:12] for row in rows}) == 1 else b""
+
+
+def close_while_it_is_copied(desktop):
+    """Whatever question is open, the player is asked first. A lease on a track keeps whoever opens it waiting, as a slow drive would."""
+    put_image(song=("BINARY", 2352 * 200))
+    signal.signal(signal.SIGIO, signal.SIG_IGN)
+    with open(downloads / "song", "r+b") as song:
+        fcntl.fcntl(song, fcntl.F_SETLEASE, fcntl.F_WRLCK)
+        launcher = run(desktop, "--test-install", "0", downloads / "sample.cue", "--view", "game:0:Saves and install")
+
+        def delete_saves():
+            """Also from where keys have led that the launcher has taken in part, as it does while it starts."""
+            desktop.xdotool("key", "--delay", "50", *["Up"] * 6, *["Down"] * 3, "Return")
+            time.sleep(1)  # the question fades in
+            return question(desktop)
+        first = wait_until(delete_saves, "the question about the saves")
+        desktop.xdotool("key", "alt+F4")
+        wait_until(lambda: question(desktop) not in (b"", first), "the question about the installation")
+        desktop.picture("0_question.png")
+    if launcher.wait(240) or "\nstate 2\n" not in (data / "install-test.txt").read_text():
+        fail("the copy was thrown away")
+
+
 def games():
     """The processes of the installed game program."""
     program = data / "games/pindle_dashmire/usa"
@@ -79,6 +111,8 @@ def play(desktop):
     process = run(desktop, "--test-play", "0", LD_PRELOAD=str(game_rig), HOST_RIG_REFRESH="60", HOST_RIG_SCRIPT=str(hands.script))
     wait_until(games, "the game")
     start_the_race(desktop, hands, "4_race.png")
+    if not run(desktop, "--test-install", "0", sample / "europe.cue").wait(240):
+        fail("an installation that the running game forbids counts as one that was made")
     subprocess.run(["kill", *map(str, games())])  # one that compiles overlays may have ended
     if process.wait(240):
         fail(f"the launcher ended with {process.returncode}: {out / 'log.txt'}")
@@ -137,6 +171,7 @@ shutil.rmtree(out, ignore_errors=True)
 home.mkdir(parents=True)
 with Desktop(out, 1280, 720) as desktop:
     show_the_page(desktop)
+    close_while_it_is_copied(desktop)
     put_image()
     install(desktop, downloads / "sample.cue", "usa")
     shutil.rmtree(downloads)
