@@ -86,7 +86,8 @@ static void save_slot_picture(i32 slot) {
     static SlotPicture picture;
     picture = {{'P', 'S', 'T', 'H'}, SLOT_PICTURE_WIDTH, SLOT_PICTURE_HEIGHT, {}};
     sample_displayed_picture(picture.pixels);
-    const std::string error = replace_file(picture_path(slot), {(const char*)&picture, sizeof picture});
+    const std::string error =
+        replace_file(picture_path(slot), {(const char*)&picture, sizeof picture}, false);
     if (!error.empty()) fprintf(stderr, "savestate: no picture for slot %d: %s\n", slot, error.c_str());
 }
 
