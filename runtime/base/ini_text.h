@@ -19,6 +19,7 @@ inline std::string string_trimmed(const std::string& text) {
 // each section's header. Lines that begin with # or ; are comments.
 template <typename Entry> void read_ini(std::istream& text, Entry entry) {
     std::string section;
+    if (text.peek() == 0xEF) text.ignore(3); // the byte order mark with which some editors begin a file
     for (std::string line; std::getline(text, line);) {
         line = string_trimmed(line);
         const size_t equals = line.find('=');

@@ -55,4 +55,6 @@ TEST(Hotkeys, FileRebindsActionsOneByOne) {
     for (const auto& [action, text] : labels) EXPECT_EQ(label(action), text) << action;
     char small[5];
     EXPECT_STREQ(host_keymap_binding_label(ACTION_FULLSCREEN, small, sizeof small), "Ctrl");
+    host_keymap(folder.write("config.ini", "\xEF\xBB\xBF[KeyMap]\nRewind = F3\n")); // as some editors save it
+    EXPECT_EQ(label(ACTION_REWIND), "F3");
 }
