@@ -101,6 +101,23 @@ TEST_F(DiscGate, FirstWordsAreThePlayers) {
     message_window = nullptr;
 }
 
+TEST_F(DiscGate, ChosenImageThatHasGoneIsNamed) {
+    static std::string said;
+    headless_mode = 0;
+    message_window = [](const char*, const char* text, int) { said = text; };
+    startup.game.id = "SLUS-12345";
+    startup.game.entry_pc = 0x80010000;
+    startup.game.discs = {folder.path / "never.iso"};
+    EXPECT_EQ(chosen(), "");
+    EXPECT_NE(said.find("no disc image was chosen"), std::string::npos) << said;
+    startup.settings.disc_path.take("gone.iso");
+    messages_shown = 0; // only a first message is shown
+    EXPECT_EQ(chosen(), "");
+    EXPECT_NE(said.find("isn't there any more:\n" + (folder.path / "gone.iso").string()), std::string::npos)
+        << said;
+    message_window = nullptr;
+}
+
 TEST_F(DiscGate, MusicThatCantBePlayedIsMissedAloud) {
     static std::string said;
     static int messages;
