@@ -33,16 +33,16 @@ def write(name, text):
 
 
 facts, described, out, *discs = sys.argv[1:]
+out = pathlib.Path(out)
+out.mkdir(parents=True, exist_ok=True)
 rows, images = [], []
 for disc, region in zip(discs[::2], discs[1::2]):
-    if disc.endswith("/disc.txt"):
-        noted = pathlib.Path(disc).read_text()
-    else:
-        read = subprocess.run([facts, disc], stdout=subprocess.PIPE, text=True, check=False)
-        if read.returncode:
+    noted = pathlib.Path(disc)
+    if noted.name != "disc.txt":
+        noted = out / f"disc{len(rows) + 1}.txt"
+        if subprocess.run([facts, disc, noted], check=False).returncode:
             sys.exit(1)
-        noted = read.stdout
-    serial, own_region, image, data = noted.split("\n")[:4]
+    serial, own_region, image, data = noted.read_text().split("\n")[:4]
     program = re.sub("-[0-9A-F]{8}$", "", serial)  # those who call it PSX.EXE share a folder, as the games of a region do
     name, folder = REGIONS.get(own_region if region == "-" else region, (program, program.lower()))
     if any(serial == row[0] for row in rows):
@@ -53,8 +53,6 @@ for disc, region in zip(discs[::2], discs[1::2]):
     tested = digests(data) if data and pathlib.Path(data).exists() else [""] * 4
     rows.append([serial, name, folder, pathlib.Path(image).name, *tested])
 
-out = pathlib.Path(out)
-out.mkdir(parents=True, exist_ok=True)
 write("folders.txt", "".join(row[2] + "\n" for row in rows))
 with open(described + "/game.toml", "rb") as file:
     game = tomllib.load(file)["game"]["name"]

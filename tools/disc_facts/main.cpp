@@ -1,7 +1,7 @@
 // disc_facts DISC [OUT]: what the launcher's catalogue needs to know of a game's disc, a line each: serial,
 // region, image and the file with its data, then size and time of each file of the image. DISC may be a
-// folder with a game.toml, which knows less when it names no disc. OUT, beside a game.toml of that disc,
-// changes only when the facts do. They stay there while the image can't be read: its drive may be away.
+// folder with a game.toml, which knows less when it names no disc. OUT changes only when the facts do, which
+// stay there while the image can't be read: its drive may be away.
 #include "base/file_content.h"
 #include "base/replace_file.h"
 #include "config/game_config.h"
@@ -43,19 +43,29 @@ static std::string FactsOfImage(const fs::path& image) {
     return facts.str();
 }
 
-static std::string FactsOf(const fs::path& disc) {
-    if (!fs::is_directory(disc)) return FactsOfImage(disc);
-    const GameConfig game = load_game_config(disc / "game.toml");
+static bool AreOf(const std::string& facts, const fs::path& image) {
+    return facts.find('\n' + image.string() + '\n') != facts.npos;
+}
+
+static std::string FactsOfFolder(const fs::path& folder, const std::string& known) {
+    const GameConfig game = load_game_config(folder / "game.toml");
     if (!game.discs.empty() && fs::exists(game.discs.front())) return FactsOfImage(game.discs.front());
+    if (!game.discs.empty() && AreOf(known, game.discs.front())) return known;
     const bool listed = !game.disc_serials.empty() && !game.disc_serials.front().empty();
     if (!listed && game.id.empty())
-        throw std::runtime_error("There is no disc of a game at " + disc.string());
+        throw std::runtime_error("There is no disc of a game at " + folder.string());
     return (listed ? game.disc_serials.front() : game.id) + '\n' + game.region + "\n\n\n";
 }
 
-static std::string KnownFacts(const fs::path& disc, const fs::path& out) {
+static std::string FactsOf(const fs::path& disc, const fs::path& out) {
     const std::string known = file_content(out);
-    return known.find('\n' + disc.string() + '\n') != known.npos ? known : FactsOf(out.parent_path());
+    if (fs::is_directory(disc)) return FactsOfFolder(disc, known);
+    try {
+        return FactsOfImage(disc);
+    } catch (const std::exception&) {
+        if (out.empty()) throw;
+        return AreOf(known, disc) ? known : FactsOfFolder(out.parent_path(), known);
+    }
 }
 
 // Its instructions are known where it is the game that this was made for.
@@ -78,15 +88,10 @@ int main(int count, char** words) {
     if (count != 2 && count != 3) return 1;
     try {
         if (words[1] == std::string("--lacking")) return std::cout << LackingFeatures(words[count - 1]), 0;
-        std::string facts;
-        try {
-            facts = FactsOf(words[1]);
-        } catch (const std::exception&) {
-            if (count == 2) throw;
-            facts = KnownFacts(words[1], words[2]);
-        }
-        if (count == 2) return std::cout << facts, 0;
-        const std::string failure = file_content(words[2]) == facts ? "" : replace_file(words[2], facts);
+        const fs::path out = count == 3 ? words[2] : "";
+        const std::string facts = FactsOf(words[1], out);
+        if (out.empty()) return std::cout << facts, 0;
+        const std::string failure = file_content(out) == facts ? "" : replace_file(out, facts);
         if (!failure.empty()) throw std::runtime_error(failure);
         return 0;
     } catch (const std::exception& error) {

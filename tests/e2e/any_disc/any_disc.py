@@ -67,6 +67,20 @@ def open_launcher(name):
     return log.read_text(), serial, installed / sheet
 
 
+def check_folder():
+    """A game that somebody has described, in a folder on that drive."""
+    folder, away = out / "described; game", out / "away"
+    shutil.rmtree(folder, ignore_errors=True)
+    shutil.rmtree(away, ignore_errors=True)
+    subprocess.run([build / "recompiler/recompiler", "describe", "--disc", out / "one/game.cue", "--out", folder], check=True)
+    saved, _, _ = play("described", [run, "--game", folder])
+    assert saved == compiled
+    _, serial, _ = open_launcher("described launcher")
+    folder.rename(away)
+    text, serial_then, _ = open_launcher("launcher without folder")
+    assert f"There is nothing at {folder} any more" in text and serial_then == serial, text
+
+
 def check_road():
     """Two games that are called the same, one after the other, the first one's image on a drive that is unplugged."""
     art = out / "art"
@@ -125,6 +139,7 @@ for name, game, sentence in (("missing", "missing.cue", "There is no disc image 
     assert end.returncode == 1 and sentence in end.stderr and end.stderr.count("\n") == 1, f"{name}: {end}"
 
 check_road()
+check_folder()
 build_two = """source "$0/cmake/prepare.sh"
 cmake "-DGAME:STRING=$1" "$build_dir"
 cmake --build "$build_dir" --target launcher_games"""
