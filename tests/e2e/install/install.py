@@ -8,7 +8,7 @@ import subprocess
 import sys
 import time
 
-from desktop import Desktop, Pad, start_the_race
+from desktop import Desktop, Pad, differ, start_the_race
 from game_window import wait_until
 
 launcher, game_rig, sample, install_sample, build, out = map(pathlib.Path, sys.argv[1:])
@@ -148,9 +148,24 @@ def follow_the_launcher(desktop):
         fail("Play leaves an old game program")
 
 
+def stay_on_the_page(desktop):
+    """Whoever has the installation page open while the game program is exchanged can go on there."""
+    (data / "pindle_dashmire.txt").write_text("auto_update = true\n")
+    files = data / "games/pindle_dashmire/eur/files.txt"
+    for presses in 20, 100, 500:  # until search and exchange are over, on a busy machine, too
+        pictures = []
+        for name, content in ("8_page.bmp", files.read_text()), ("8_page_after_update.bmp", ""):
+            files.write_text(content)
+            picture(desktop, name, *["up"] * presses)
+            pictures.append((out / name).read_bytes())
+        if not differ(*pictures):
+            return
+    fail(f"the update of the game leads away from the installation page: {out / '8_page_after_update.bmp'}")
+
+
 def remove(desktop):
     steps, view = ["down"] * 8 + ["a"], "game:0:Saves and install"
-    picture(desktop, "8_remove.bmp", *steps, view=view)
+    picture(desktop, "9_remove.bmp", *steps, view=view)
     if not (data / "games/pindle_dashmire/game/disc.txt").exists():
         fail("the game is removed without an answer")
     picture(desktop, "9_removed.bmp", *steps, "left", "a", view=view)
@@ -178,5 +193,6 @@ with Desktop(out, 1280, 720) as desktop:
     play(desktop)
     install(desktop, sample / "europe.cue", "eur")
     follow_the_launcher(desktop)
+    stay_on_the_page(desktop)
     remove(desktop)
     has_the_sample_ready(desktop)
