@@ -56,6 +56,32 @@ TEST(WebCache, BackdropIsTheBlurredPicture) {
     EXPECT_FALSE(MakeBackdrop({1, 8192, std::vector<uint8_t>(8192 * 4)}, &backdrop));
 }
 
+TEST(MakersArt, OfAnySizeIsShown) {
+    const TempFolder folder;
+    const struct {
+        const char *file, *size, *made;
+        int width, height;
+    } cases[] = {{"header.png", "9000x300", "header.png", 3840, 128},
+                 {"grid.jpg", "400x600", "pindle_dashmire/grid.png", 400, 600},
+                 {"hero.png", "6000x4000", "pindle_dashmire/hero.png", 3840, 2560},
+                 {"logo.png", "640x200", "pindle_dashmire/logo.png", 640, 200}};
+    for (const auto& each : cases)
+        Output({"ffmpeg", "-loglevel", "error", "-f", "lavfi", "-i",
+                std::string("color=c=red:s=") + each.size, "-frames:v", "1",
+                (folder.path / each.file).string()});
+    const std::string game = folder.write("game.txt", "A game\nits.cue\n");
+    Output({"python3", SOURCE_FOLDER "/launcher/pictures.py", "no runner", game, "no font", folder.path,
+            folder.path / "made"});
+    for (const auto& each : cases) {
+        Picture picture;
+        EXPECT_TRUE(DecodeImageRgba(folder.read(std::string("made/") + each.made), &picture.width,
+                                    &picture.height, &picture.rgba))
+            << each.made;
+        EXPECT_EQ(picture.width, each.width) << each.made;
+        EXPECT_EQ(picture.height, each.height) << each.made;
+    }
+}
+
 TEST(WebCache, DamagedPicturesDoNoHarm) {
     std::mt19937 random(2);
     for (const char* kind : {"png", "mjpeg"}) {
