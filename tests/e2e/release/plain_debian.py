@@ -1,6 +1,6 @@
 """plain_debian.py RUNTIME PACKAGE OUT SAMPLE: the AppImage on a Debian that has X11 and nothing else, nor a
 way to mount anything: it installs the sample game from its disc and plays it, until what the game has loaded is compiled and
-runs natively. Its picture stays in OUT."""
+runs natively. Steam's libraries stand in the way. Before that it can't start, and says why. Its picture stays in OUT."""
 import os
 import pathlib
 import re
@@ -8,7 +8,7 @@ import shutil
 import subprocess
 import sys
 
-from appimage import pack
+from appimage import make_for_newer_systems, pack
 from desktop import Desktop
 from game_window import wait_until
 
@@ -22,7 +22,7 @@ ENTER = """
 cd "$0" && mount --bind . . && mount -o remount,bind,ro . && cd "$0" &&
 mount --rbind /proc proc && mount --bind /tmp/.X11-unix tmp/.X11-unix &&
 for device in null zero urandom; do mount --bind /dev/$device dev/$device || exit 9; done &&
-mount --bind "$1" ".$2" && shift 2 && exec chroot . "$@"
+mount --bind "$1" ".$2" && mount -t tmpfs -o size=9m tmpfs ".$2/full" && shift 2 && exec chroot . "$@"
 """
 
 
@@ -82,10 +82,10 @@ def lay_out_debian():
         (debian / "dev" / device).touch()
 
 
-def run(desktop, *words):
+def run(desktop, *words, image="Race", **more):
     environment = {"HOME": player, "TMPDIR": f"{player}/tmp", "PATH": "/usr/sbin:/usr/bin:/bin", "DISPLAY": desktop.server.name,
-                   "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy", "PSX_RUNTIME_PERF_DIAG": "1"}
-    return desktop.start([*OWN_FILES, "/bin/sh", "-c", ENTER, debian, home, player, f"{player}/Race.AppImage", *words],
+                   "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy", "PSX_RUNTIME_PERF_DIAG": "1", "LD_LIBRARY_PATH": f"{player}/steam"} | more
+    return desktop.start([*OWN_FILES, "/bin/sh", "-c", ENTER, debian, home, player, f"{player}/{image}.AppImage", *words],
                          env=environment, stdout=open(out / "log.txt", "a"), stderr=subprocess.STDOUT)
 
 
@@ -101,15 +101,34 @@ def is_colourful(desktop):
     return sum(max(sample) - min(sample) > 50 for sample in samples) > len(samples) / 3
 
 
+def explain_failures(desktop):
+    """In a window, for who starts it by a click. Here only the oldest of the programs that show one is to be had."""
+    tool = home / "tools/xmessage"
+    tool.parent.mkdir()
+    tool.write_text('#!/bin/sh\nprintf "%s\\n" "$@" > "$HOME/said"\n')
+    tool.chmod(0o755)
+    pack(runtime, home / "Newer.AppImage", make_for_newer_systems(package / "bin", out / "newer"), package)
+    for image, folder, words in ("Race", "full", "No space left on device"), ("Newer", "tmp", "needs a newer system"):
+        run(desktop, image=image, TMPDIR=f"{player}/{folder}", PATH=f"{player}/tools:/usr/sbin:/usr/bin:/bin").wait(240)
+        said = (home / "said").read_text()
+        if words not in said:
+            fail(f"a failed start says {said}")
+        (home / "said").unlink()
+
+
 if subprocess.run([*OWN_FILES, "mount", "--bind", "/tmp", "/tmp"]).returncode:
     print("this machine lets nobody have a view of the files of their own")
     sys.exit(77)
 shutil.rmtree(out, ignore_errors=True)
-(home / "tmp").mkdir(parents=True)
+for folder in "tmp", "full", "steam":
+    (home / folder).mkdir(parents=True)
+for library in "SDL2-2.0.so.0", "SDL3.so.0", "chdr.so.0":
+    (home / f"steam/lib{library}").write_text("of another system")
 pack(runtime, home / "Race.AppImage", package / "bin", package)
 shutil.copytree(sample, home / "disc")
 lay_out_debian()
 with Desktop(out, 1280, 720) as desktop:
+    explain_failures(desktop)
     if run(desktop, "--test-install", "0", f"{player}/disc/sample.cue").wait(240):
         fail(f"the game can't be installed: {out / 'log.txt'}")
     launcher = run(desktop, "--test-play", "0")

@@ -15,7 +15,7 @@ import sys
 import threading
 import time
 
-from appimage import launchers, pack
+from appimage import launchers, make_for_newer_systems, pack
 from desktop import Desktop
 from game_window import wait_until
 
@@ -90,15 +90,6 @@ def publish(version, program_folder):
     (published / "SHA256SUMS.txt").write_bytes(subprocess.run(["sha256sum", file], cwd=published, check=True,
                                                               capture_output=True).stdout)
     return published / file
-
-
-def publish_for_newer_systems(version):
-    """Its launcher asks the C library for what none has yet."""
-    folder = out / "newer/bin"
-    shutil.copytree(programs / "1.1.0/bin", folder)
-    program = folder / "PindleDashmireRecompiled"
-    program.write_bytes(program.read_bytes().replace(b"GLIBC_2.34\0", b"GLIBC_2.99\0"))
-    publish(version, folder)
 
 
 @functools.cache  # a process keeps its program
@@ -177,7 +168,7 @@ for library in "SDL2-2.0.so.0", "chdr.so.0", "fmt.so.9", "fmt.so.10", "curl.so.4
 subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj", "/CN=127.0.0.1", "-addext",
                 "subjectAltName=IP:127.0.0.1", "-keyout", out / "key.pem", "-out", certificate], check=True, capture_output=True)
 pack(runtime, image, programs / "1.0.0/bin", package)
-publish_for_newer_systems("1.0.5")
+publish("1.0.5", make_for_newer_systems(programs / "1.1.0/bin", out / "newer"))
 with Desktop(out, 1280, 720) as desktop:
     server = Server()
     stay(desktop, server)
