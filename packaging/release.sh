@@ -38,4 +38,12 @@ if [ -n "$(git tag --list "$tag")" ] && [ -z "$(git tag --points-at HEAD --list 
 fi
 cmake --build "$build_dir" --target appimage
 [ "$(git tag --points-at HEAD --list "$tag")" ] || git tag "$tag"
+# A program asks for the C library of the system that it was made on. Most files are no programs.
+needs=$({ find "$build_dir/launcher_package" -type f -exec objdump -T {} + 2> /dev/null || true; } |
+  grep -o 'GLIBC_2\.[0-9]*' | sort -Vu | tail -1)
+needs=${needs#GLIBC_}
+echo "It starts on systems with the C library (glibc) $needs or a newer one."
+if [ "$(printf '%s\n' 2.36 "$needs" | sort -V | tail -1)" != 2.36 ]; then
+  echo "That leaves out players on Debian 12 and systems of its time, who keep the version that they have. Make it on Debian 12 for them."
+fi
 echo "Publish the files in $build_dir/release as $tag."

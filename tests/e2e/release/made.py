@@ -41,6 +41,8 @@ def make_release():
     with open(out / "release.log", "w") as log:
         subprocess.run([checkout / "packaging/release.sh", "maker/game", "--community", "https://example.org/chat", disc],
                        check=True, env=environment, stdout=log, stderr=subprocess.STDOUT)
+    is_newer = tuple(map(int, os.confstr("CS_GNU_LIBC_VERSION").split()[1].split("."))) > (2, 36)
+    assert ("leaves out players on Debian 12" in (out / "release.log").read_text()) == is_newer, out / "release.log"
     image, = (checkout / "build-release/release").glob("*.AppImage")
     return image
 
