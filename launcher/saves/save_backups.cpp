@@ -31,15 +31,6 @@ static void SyncFolder(const fs::path& folder) {
     close(file);
 }
 
-// A game that was started without the launcher locks its memory cards only.
-static bool InUse(const fs::path& save) {
-    const int file = open_for_lock(save.c_str());
-    if (file < 0) return false;
-    const bool locked = locked_by_another(file);
-    close(file);
-    return locked;
-}
-
 // While it is held, no game runs and none starts. The file is empty then, so that launchers see no
 // game in it.
 class NoGameRuns {
@@ -51,9 +42,10 @@ class NoGameRuns {
             held = !locked_by_another(lock);
         }
         if (held && lock >= 0 && ftruncate(lock, 0) != 0) held = false;
+        // A game that was started without the launcher locks its memory cards only.
         const fs::path folder = UserDataDir(game);
         for (const fs::path& path : FilesBelow(folder, SavesOf(game)).value_or(std::vector<fs::path>()))
-            if (InUse(folder / path)) held = false;
+            if (in_use_by_another(folder / path)) held = false;
     }
     ~NoGameRuns() {
         if (lock >= 0) close(lock);

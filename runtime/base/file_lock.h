@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cerrno>
+#include <filesystem>
+#include <string>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -17,3 +19,11 @@ inline int open_for_lock(const char* path) {
 inline bool locked_by_another(int file, int kind = LOCK_EX) {
     return flock(file, kind | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EACCES);
 }
+
+// Some files have shared memory beside them, under this name and a sum of their path. Its lock counts as
+// well: the file's own disk may know none, and another file may have taken its place.
+constexpr char FILE_MEMORY[] = "memory-card-";
+std::string
+memory_name_of(const std::filesystem::path& file); // by whatever path; empty when there is no file
+
+bool in_use_by_another(const std::filesystem::path& file); // by one lock or the other

@@ -58,7 +58,7 @@ static void tell_kept(u32 card, const std::string& kept) {
     const std::string number = std::to_string(card + 1), name = std::filesystem::path(kept).filename();
     fprintf(stderr, "vantrel: another program had put its own memory card %s at %s; it is kept as %s\n",
             number.c_str(), savings[card].path.c_str(), kept.c_str());
-    const std::string text = "Memory card " + number + " was replaced; that one is " + name;
+    const std::string text = "Found another card " + number + ": it is kept as " + name;
     if (card_saving_notice) card_saving_notice(text.c_str(), false);
 }
 

@@ -4,6 +4,7 @@
 #include "saves/save_backups.h"
 #include "work/game_folders.h"
 
+#include "base/file_lock.h"
 #include "launcher_updates/disk_faults.h"
 #include "support/sample_discs.h"
 #include "support/temp_folder.h"
@@ -14,6 +15,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -167,6 +169,14 @@ TEST_F(SaveBackups, StayAsTheyAreWhileAGameRuns) {
     EXPECT_EQ(home.read(saves + "card1.mcd"), "mine");
     home.write("ended", "");
     for (std::string failure; !process.Poll(&failure);) usleep(10000);
+
+    // One that was started without the launcher, on a disk that knows no locks.
+    const std::string name = memory_name_of(home.path / (saves + "card1.mcd"));
+    const int memory = shm_open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    ASSERT_FALSE(locked_by_another(memory));
+    EXPECT_EQ(DeleteSaves(task, *game), refused);
+    close(memory);
+    shm_unlink(name.c_str());
     EXPECT_EQ(DeleteSaves(task, *game), "");
 }
 

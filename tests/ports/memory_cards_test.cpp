@@ -1,6 +1,7 @@
 // Memory cards: the protocol, and above all that no file ever loses a save.
 #include "ports/memory_cards.h"
 
+#include "base/file_lock.h"
 #include "base/start_thread.h"
 #include "port_talk.h"
 #include "support/temp_folder.h"
@@ -354,6 +355,31 @@ TEST_F(MemoryCards, FullDiskStillTakesTheSave) {
     EXPECT_EQ(saved[70 * 128], 9);
 }
 
+// They are memory that nobody gives back before the computer is switched off.
+TEST_F(MemoryCards, JournalsOfKilledProgramsGoWithTheNextStart) {
+    const auto play_and_die = [&](const std::string& cards, bool saved) {
+        const pid_t player = fork();
+        if (!player) {
+            memcard_open_files(cards.c_str(), nullptr);
+            disk_pause = saved ? 0 : 1000000000;
+            transcript(0, write_command(70, 9));
+            i32 dirty = saved;
+            while (dirty) memcard_info(0, nullptr, nullptr, nullptr, &dirty);
+            kill(getpid(), SIGKILL);
+        }
+        waitpid(player, nullptr, 0);
+        return "/dev/shm" + memory_name_of(cards + "/card1.mcd");
+    };
+    const std::string done = play_and_die(folder + "/a", true), needed = play_and_die(folder + "/b", false);
+    open();
+    EXPECT_FALSE(fs::exists(done));
+    EXPECT_TRUE(fs::exists(needed)) << "the only place that has that save";
+    memcard_open_files((folder + "/b").c_str(), nullptr);
+    memcard_flush_all(10000);
+    EXPECT_EQ(read_file(folder + "/b/card1.mcd")[70 * 128], 9);
+    EXPECT_FALSE(fs::exists(needed));
+}
+
 // As players do who put an older card back, and programs that synchronise folders.
 TEST_F(MemoryCards, CardThatWasReplacedDuringPlayIsKept) {
     open();
@@ -376,7 +402,7 @@ TEST_F(MemoryCards, CardThatWasReplacedDuringPlayIsKept) {
     EXPECT_EQ(read_file(card(1))[70 * 128], 2);
     EXPECT_NE(read_file(card(1))[100 * 128], 'o');
     EXPECT_EQ(read_file(folder + "/card1.other.mcd"), others);
-    EXPECT_EQ(shown, "Memory card 1 was replaced; that one is card1.other.mcd");
+    EXPECT_EQ(shown, "Found another card 1: it is kept as card1.other.mcd");
 
     open();
     write_file(card(1), "written over"); // the same file, and no card at all

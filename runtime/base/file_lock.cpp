@@ -1,0 +1,24 @@
+#include "base/file_lock.h"
+
+#include "base/checksums.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+std::string memory_name_of(const std::filesystem::path& file) {
+    std::error_code error;
+    const std::string path = std::filesystem::canonical(file, error).string();
+    return error ? "" : "/" + (FILE_MEMORY + sha256_of(path.data(), path.size()).substr(0, 32));
+}
+
+static bool is_locked(int file) {
+    const bool locked = file >= 0 && locked_by_another(file);
+    if (file >= 0) close(file);
+    return locked;
+}
+
+bool in_use_by_another(const std::filesystem::path& file) {
+    const std::string name = memory_name_of(file);
+    return is_locked(open_for_lock(file.c_str())) ||
+           (!name.empty() && is_locked(shm_open(name.c_str(), O_RDWR | O_CLOEXEC, 0)));
+}
