@@ -94,29 +94,33 @@ TEST(GameProgram, LeavesThePlayersTextsUntilAVersionBringsOthers) {
         }
         return home.read("usa/translations/a.toml") + " " + home.read("usa/game.toml");
     };
-    pack("one", "first");
-    EXPECT_EQ(start(), "one first");
+    pack("one", "a = 1");
+    EXPECT_EQ(start(), "one a = 1");
     home.write("usa/translations/a.toml", "one and mine");
     home.write("usa/translations/a.toml.old", "older");
-    home.write("usa/game.toml", "first, changed");
-    EXPECT_EQ(start(), "one and mine first, changed");
+    home.write("usa/game.toml", "a = 1 # mine");
+    EXPECT_EQ(start(), "one and mine a = 1 # mine");
 
-    pack("one", "second");
-    EXPECT_EQ(start(), "one and mine second") << "only the other text is new";
-    EXPECT_EQ(home.read("usa/game.toml.mine"), "first, changed");
-    pack("two", "second");
-    EXPECT_EQ(start(), "two second");
+    pack("one", "a = 2");
+    EXPECT_EQ(start(), "one and mine a = 2") << "only the other text is new";
+    EXPECT_EQ(home.read("usa/game.toml.mine"), "a = 1 # mine");
+    pack("two", "a = 2");
+    EXPECT_EQ(start(), "two a = 2");
     EXPECT_EQ(home.read("usa/translations/a.toml.mine"), "one and mine");
     home.write("usa/translations/a.toml", "two and mine");
-    pack("three", "second");
-    EXPECT_EQ(start(), "three second");
+    pack("three", "a = 2");
+    EXPECT_EQ(start(), "three a = 2");
     EXPECT_EQ(home.read("usa/translations/a.toml.mine2"), "two and mine");
-    pack("four", "second");
-    EXPECT_EQ(start(), "four second");
+    pack("four", "a = 2");
+    EXPECT_EQ(start(), "four a = 2");
     EXPECT_FALSE(fs::exists(home.path / "usa/translations/a.toml.mine3")) << "nobody had changed that one";
 
+    home.write("usa/game.toml", "a = [ 2"); // no game starts with this
+    EXPECT_EQ(start(), "four a = 2");
+    EXPECT_EQ(home.read("usa/game.toml.mine2"), "a = [ 2");
+
     fs::remove(home.path / "usa/translations/a.toml"); // put aside
-    EXPECT_EQ(start(), "four second");
+    EXPECT_EQ(start(), "four a = 2");
     EXPECT_EQ(home.read("usa/translations/a.toml.old"), "older");
 }
 
