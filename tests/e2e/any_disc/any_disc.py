@@ -119,7 +119,13 @@ def check_road():
     text, other, sheet = open_launcher("second launcher")
     assert other.startswith("PSXEXE-") and other != serial
     track = next(second.glob("*.bin"))
-    assert filecmp.cmp(track, sheet.parent / track.name, shallow=False), "the launcher would play the first game's disc"
+    assert filecmp.cmp(track, sheet.parent / track.name, shallow=False), "the launcher has the first game's disc"
+    with Desktop(out, 1280, 720) as desktop, open(out / "played.txt", "w") as log:
+        desktop.start([build / "launcher_package/bin/PindleDashmireRecompiled", "--test-play", "0"], stdout=log,
+                      stderr=subprocess.STDOUT,
+                      env=environment | {"DISPLAY": desktop.server.name, "SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy"})
+        card = data / "pindle_dashmire/saves/pindle_dashmire/card1.mcd"
+        wait_until(lambda: saved.encode() in card.read_bytes(), "what the second game leaves when the launcher plays it")
 
 
 shutil.rmtree(build, ignore_errors=True)

@@ -60,8 +60,8 @@ def compile_into(folder, *options):
     return made, there
 
 
-def races(name, cache, **variables):
-    end = subprocess.run([runner, "--frames", "2400", "--overlays", cache, "--game", sample / "game.toml", "--out", out / name,
+def races(name, cache, description=sample / "game.toml", **variables):
+    end = subprocess.run([runner, "--frames", "2400", "--overlays", cache, "--game", description, "--out", out / name,
                           sample / "sample.cue"], env=clean | variables, text=True, capture_output=True)
     print(f"{name}: {end.stderr}", end="")
     assert end.returncode == 0
@@ -129,6 +129,7 @@ nameless.mkdir()
 (nameless / "game.toml").write_text((sample / "game.toml").read_text().replace('"PINDLE_SAMPLE"', '""'))
 made, _ = compile_into(nameless, "--game-toml", nameless / "game.toml")
 assert made and len(list(nameless.glob("cache/gcc/**/0*.so"))) == made, "its libraries aren't in the cache"
+assert "(0 of loaded code)" in races("without a serial", nameless, nameless / "game.toml")[1]
 
 text, said = races("compared", filled, PSX_OVERLAY_DIFF="1")
 assert text == expected and "differs" not in said
