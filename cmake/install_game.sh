@@ -19,7 +19,7 @@ known_serial() {
 install_image() (
   image=$1
   if [[ ${image,,} == *.chd ]]; then
-    mkdir -p "$data"
+    (umask 077 && mkdir -p "$data")
     unpacked=$(mktemp -d -p "$data")
     trap 'rm -rf "$unpacked"' EXIT
     trap 'exit 1' INT TERM HUP
@@ -80,7 +80,7 @@ installed_copy() {
 # launcher_saves BUILD DATA: the launcher's folder for memory cards and save states. Earlier ones were beside the program.
 launcher_saves() {
   local saves=$2/pindle_dashmire/saves/pindle_dashmire earlier
-  mkdir -p "$saves"
+  (umask 077 && mkdir -p "$saves")
   for earlier in "$1"/bin/card?.mcd "$1"/bin/openbios; do
     [ ! -e "$earlier" ] || [ -e "$saves/$(basename "$earlier")" ] || cp -r "$earlier" "$saves/"
   done

@@ -81,12 +81,20 @@ std::string Trim(const std::string& text) {
     return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(spaces) + 1 - first);
 }
 
+// Earlier records of a disc without a serial lack what its program is: "PSXEXE" for "PSXEXE-89ABCDEF".
+static const DiscVariant* FindRecordedVariant(const GameInfo& game, const std::string& serial) {
+    if (const DiscVariant* variant = game.FindDiscVariant(serial)) return variant;
+    for (const DiscVariant& variant : game.variants)
+        if (!serial.empty() && std::string_view(variant.serial).starts_with(serial + "-")) return &variant;
+    return nullptr;
+}
+
 InstalledDisc ReadInstalledDisc(const GameInfo& game) {
     std::ifstream record(GameFilesDir(game) + "/disc.txt");
     std::string serial, name;
     if (!std::getline(record, serial) || !std::getline(record, name)) return {};
     const std::string cue_path = GameFilesDir(game) + "/" + Trim(name);
-    const DiscVariant* variant = game.FindDiscVariant(Trim(serial));
+    const DiscVariant* variant = FindRecordedVariant(game, Trim(serial));
     return variant && FileSize(cue_path) >= 0 ? InstalledDisc{variant, cue_path} : InstalledDisc{};
 }
 

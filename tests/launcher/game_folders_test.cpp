@@ -54,6 +54,21 @@ TEST(GameFolders, FollowTheEnvironmentAndTheInstalledDisc) {
     std::filesystem::current_path("/");
 }
 
+// Who has installed a disc whose program is called PSX.EXE keeps it when the launcher learns to tell these
+// apart.
+TEST(GameFolders, AnEarlierRecordOfADiscWithoutASerialStillCounts) {
+    const TempFolder home;
+    setenv("XDG_DATA_HOME", home.path.c_str(), 1);
+    SetHub(PindleDashmire({{"PSXEXE-89ABCDEF", "", "psxexe", "", "", "", "", ""}}));
+    const std::string files = "pindle_dashmire/games/pindle_dashmire/game/";
+    home.write(files + "my disc.cue", "");
+    for (const char* serial : {"PSXEXE", "PSXEXE-89ABCDEF", "PSXEXE-00000000", "PSX", ""}) {
+        home.write(files + "disc.txt", std::string(serial) + "\nmy disc.cue\n");
+        const bool known = std::string(serial) == "PSXEXE" || std::string(serial) == "PSXEXE-89ABCDEF";
+        EXPECT_EQ(ReadInstalledDisc(Catalog().at(0)).variant != nullptr, known) << serial;
+    }
+}
+
 // In a folder that others can enter they could read saves, and lock cards and installations.
 TEST(GameFolders, AreClosedToOtherUsers) {
     const TempFolder home;
