@@ -355,6 +355,7 @@ bool App::Launch(int index) {
     std::filesystem::create_directories(UserDataDir(game), ignored);
     if (!WriteSettings(game, *games[(size_t)index]->settings))
         dash::ShowMessage("The game's settings could not be written; it starts with the ones it had.", true);
+    AwaitMouseRelease();
     switch (process.Start(GameStart(game, options.test_play >= 0), index)) {
     case GameProcess::Started::AlreadyRunning:
         dash::ShowMessage(GameRunning() ? std::string(game.title) + " is already running."

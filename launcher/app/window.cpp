@@ -56,6 +56,14 @@ void SetWindowFullscreen(SDL_Window* window, bool on) {
     SDL_SetWindowPosition(window, place.x, place.y);
 }
 
+void AwaitMouseRelease() {
+    const Uint64 latest = SDL_GetTicks64() + 1000;
+    while (SDL_GetMouseState(nullptr, nullptr) != 0 && SDL_GetTicks64() < latest) {
+        SDL_Delay(5);
+        SDL_PumpEvents();
+    }
+}
+
 void StepAside(SDL_Window* window) {
     was_fullscreen = IsWindowFullscreen(window);
     SDL_MinimizeWindow(window);

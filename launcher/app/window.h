@@ -19,6 +19,10 @@ void CloseWindow(SDL_Window* window);
 bool IsWindowFullscreen(SDL_Window* window);
 void SetWindowFullscreen(SDL_Window* window, bool on);
 
+// A click acts as soon as it goes down. A window that goes before the button is let go never hears of that,
+// and takes the next click for the same one; so this comes first.
+void AwaitMouseRelease();
+
 // While a game plays, and back with the keyboard.
 void StepAside(SDL_Window* window);
 void BringToFront(SDL_Window* window);

@@ -217,6 +217,16 @@ def ends_without_a_display():
         fail(f"without a display it ends with {result.returncode}: {result.stderr}")
 
 
+def click_settings(desktop, launcher):
+    """With one click, and goes back by gamepad."""
+    title = slice(110 * 1280 * 3, 240 * 1280 * 3)
+    page = desktop.server.grab()[title]
+    desktop.xdotool("mousemove", "210", "282", "click", "1")
+    wait_until(lambda: differ(desktop.server.grab()[title], page), "the settings after one click")
+    launcher.pad.press("b")
+    wait_until(lambda: not differ(desktop.server.grab()[title], page), "the game's page")
+
+
 def to_the_race_and_back(desktop):
     hands = Pad(out / "game.script")
     launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
@@ -225,7 +235,7 @@ def to_the_race_and_back(desktop):
     install_the_disc(launcher)
     move_the_mouse_slowly(launcher)
     launcher.press("a", "5_note")
-    launcher.pad.press("a")
+    desktop.xdotool("mousemove", "592", "415", "mousedown", "1", "sleep", "0.2", "mouseup", "1")  # its button
     wait_until(games, "the game")
     wait_until(lambda: not launcher.has_focus(), "the game's window")
     start_the_race(desktop, hands, "6_race.png")
@@ -247,6 +257,7 @@ def to_the_race_and_back(desktop):
     launcher.pad.pass_frames()
     if games():
         fail("the button that ended the game has started it again")
+    click_settings(desktop, launcher)
     launcher.pad.press("b", *["right"] * 6, "a")  # home, Exit
     if launcher.process.wait(240):
         fail(f"the launcher ended with {launcher.process.returncode}")
