@@ -82,14 +82,16 @@ struct Tone {
     static constexpr double LEVEL = 16000;
     std::unique_ptr<AudioResampler> resampler = std::make_unique<AudioResampler>();
     std::vector<double> heard;
-    double phase = 0, written = 0, time = 0; // in output frames
+    double phase = 0, faded_in = 1; // the latter from 0 to 1
+    double written = 0, time = 0;   // in output frames
 
     explicit Tone(i32 latency_ms) { resampler->start(44100, latency_ms); }
 
     void write(u32 count) {
         std::vector<SpuFrame> frames(count);
         for (SpuFrame& frame : frames) {
-            frame.left = frame.right = (i16)std::lrint(LEVEL * std::sin(phase));
+            frame.left = frame.right = (i16)std::lrint(LEVEL * faded_in * std::sin(phase));
+            faded_in = std::min(faded_in + 1.0 / 1764, 1.0);
             phase += 2 * M_PI * 1000 / 44100;
         }
         resampler->write(frames.data(), count);
@@ -189,9 +191,14 @@ TEST(AudioResampler, IsNotLateForLong) {
     EXPECT_LT(heard.peak, 1.01 * Tone::LEVEL);
 }
 
-// A loaded state: what was still to be heard belongs to another time.
-TEST(AudioResampler, ChangesToAnotherTimeWithoutAClick) {
+// After a hurried load other sound follows, and fades in. After a loaded state the sound that waited belongs
+// to another time.
+TEST(AudioResampler, ChangesToOtherSoundWithoutAClick) {
     Tone tone(60);
+    tone.play(1, 1);
+    tone.resampler->fade_end();
+    tone.phase += 2.5;
+    tone.faded_in = 0;
     tone.play(1, 1);
     tone.resampler->forget();
     const size_t loaded = tone.heard.size();

@@ -214,6 +214,11 @@ void audio_fade_out() {
 }
 
 void audio_fade_in(u32 reason) {
+    if (stream && !legacy) {
+        SDL_LockAudioStream(stream);
+        resampler.fade_end();
+        SDL_UnlockAudioStream(stream);
+    }
     audio_fade_in_frames = AUDIO_FADE_FRAMES;
     audio_event_append(AUDIO_EVENT_FADE_IN, AUDIO_FADE_FRAMES, reason);
     seen_underruns = resampler.underruns; // nothing was missing while nothing was to be heard

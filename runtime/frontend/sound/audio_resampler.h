@@ -35,7 +35,8 @@ struct AudioResampler {
     void start(double rate, i32 latency_ms);
     void write(const SpuFrame* frames, u32 count);
     void read(SpuFrame* frames, u32 count);
-    void forget(); // what waits belongs to another time
+    void forget();   // what waits belongs to another time
+    void fade_end(); // what was written last goes down to silence, as something else follows
 
   private:
     void steer(double period_ms);
