@@ -226,20 +226,21 @@ class Writer {
     void waiting_loop() {
         const u32 top = new_label(), end = new_label(), seen = 1 + pick(15), now = 1 + pick(15);
         const u32 base = one_in(4) ? ANYWHERE : LOOKED_AT, at = 4 * pick(16), counter = counters[3];
-        const bool gives_up = one_in(3);
+        const bool gives_up = one_in(3), counts_up = one_in(4);
+        const u32 rounds = 1 + pick(2000), count = immediate(ADDIU, counter, counter, counts_up ? 1 : ~0u);
         emit(immediate(LW, base, seen, at));
-        if (gives_up) emit(immediate(ADDIU, 0, counter, 1 + pick(2000)));
+        if (gives_up) emit(immediate(ADDIU, 0, counter, counts_up ? 0 - rounds : rounds));
         if (one_in(2)) block(3);
         place(top);
         for (u32 n = pick(3); n > 0; n--) waiting_instruction();
         emit(immediate(LW, base, now, at));
         for (u32 n = pick(4); n > 0; n--) one_in(2) ? emit(0) : waiting_instruction();
         if (gives_up) {
-            const bool below_zero = one_in(2); // it counts on behind the way out
-            if (!below_zero) emit(immediate(ADDIU, counter, counter, ~0u));
-            jump(immediate(below_zero ? BLTZ : BEQ, counter, 0, 0), end);
+            const bool behind_zero = one_in(2); // it counts on below the way out
+            if (!behind_zero) emit(count);
+            jump(immediate(!behind_zero ? BEQ : counts_up ? BGTZ : BLTZ, counter, 0, 0), end);
             waiting_instruction();
-            if (below_zero) emit(immediate(ADDIU, counter, counter, ~0u));
+            if (behind_zero) emit(count);
         }
         jump(immediate(BEQ, seen, now, 0), top);
         one_in(2) ? emit(0) : waiting_instruction();
