@@ -481,6 +481,7 @@ void __wrap_psx_write8(u32 address, u32 value) {
 
 int __wrap_psx_checkpoint(CpuContext* ctx) {
     if (!run) return __real_psx_checkpoint(ctx);
+    psx_flush_cycles(); // as the real one begins
     poll(ctx, checkpoint_target_pc);
     return 0;
 }
