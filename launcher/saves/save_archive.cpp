@@ -95,13 +95,17 @@ bool WriteZip(int file, const fs::path& folder, const std::vector<fs::path>& pat
     return archive_write_close(zip.get()) == ARCHIVE_OK;
 }
 
-static bool UnpackFile(archive* reader, const fs::path& to) {
+// With its time, by which the game's menu of save states tells them apart.
+static bool UnpackFile(archive* reader, archive_entry* entry, const fs::path& to) {
     std::error_code ignored;
     fs::create_directories(to.parent_path(), ignored);
     const int file = open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644);
     if (file < 0) return false;
-    const bool written = archive_read_data_into_fd(reader, file) == ARCHIVE_OK && fsync(file) == 0;
-    return close(file) == 0 && written;
+    const bool written = archive_read_data_into_fd(reader, file) == ARCHIVE_OK;
+    const timespec times[] = {{0, UTIME_OMIT}, {archive_entry_mtime(entry), 0}};
+    if (archive_entry_mtime_is_set(entry)) futimens(file, times);
+    const bool safe = written && fsync(file) == 0;
+    return close(file) == 0 && safe;
 }
 
 static bool UnpackEntry(archive* reader, archive_entry* entry, const fs::path& folder,
@@ -114,7 +118,7 @@ static bool UnpackEntry(archive* reader, archive_entry* entry, const fs::path& f
     if (path.is_absolute() || *path.begin() == "..") return false;
     if (archive_entry_filetype(entry) == AE_IFDIR) return true;
     if (archive_entry_filetype(entry) != AE_IFREG || archive_entry_hardlink(entry)) return false;
-    return !filter(path) || UnpackFile(reader, folder / path);
+    return !filter(path) || UnpackFile(reader, entry, folder / path);
 }
 
 // Two empty blocks end a tar. Without them it was cut off, perhaps just between two files.

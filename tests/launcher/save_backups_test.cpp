@@ -52,6 +52,7 @@ TEST_F(SaveBackups, AreZipsThatBringTheSavesBackAndLeaveTheSettings) {
     home.write(saves + "card1.mcd", "one");
     home.write(saves + "more/cache/k\xC3\xA4rt.mcd", "two");
     home.write(saves + "cache/shader", "big");
+    ASSERT_TRUE(Shell("touch -d '2026-05-04 03:02:01' card1.mcd"));
     ASSERT_EQ(MakeSaveBackup(task, *game), "");
     ASSERT_EQ(MakeSaveBackup(task, *game), ""); // in the same second
     ASSERT_EQ(ListSaveBackups(*game).size(), 2u);
@@ -68,6 +69,7 @@ TEST_F(SaveBackups, AreZipsThatBringTheSavesBackAndLeaveTheSettings) {
     home.write(saves + "card2.mcd", "later");
     ASSERT_EQ(RestoreSaveBackup(task, *game, backup), "");
     EXPECT_EQ(home.read(saves + "card1.mcd"), "one");
+    EXPECT_TRUE(Shell("test \"$(date -r card1.mcd +%F_%T)\" = 2026-05-04_03:02:01"));
     EXPECT_EQ(home.read(saves + "more/cache/k\xC3\xA4rt.mcd"), "two");
     EXPECT_EQ(home.read(saves + "card2.mcd"), "later");
     EXPECT_EQ(home.read(settings), "new");
