@@ -3,13 +3,11 @@
 #include "ports/card_journal.h"
 
 #include "base/checksums.h"
-#include "base/file_content.h"
 #include "base/file_lock.h"
 #include "ports/card_files.h"
 
 #include <atomic>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 
 #include <fcntl.h>
@@ -18,11 +16,10 @@
 #include <unistd.h>
 
 enum { FRAME_BYTES = 128, FRAMES = CARD_BYTES / FRAME_BYTES };
-static const char KIND[16] = "memory card 2";
+static const char KIND[16] = "memory card 3";
 
 struct JournalImage {
     char kind[16];        // written last
-    char card[4096];      // the file's path
     u32 known[2][FRAMES]; // checksums: of the card's file, and of what takes its place
     u8 newest[FRAMES];    // the place that counts
     u8 frames[2][FRAMES][FRAME_BYTES];
@@ -88,12 +85,9 @@ static bool knows(const JournalImage& journal, const u8* image) {
 
 bool card_journal_knows(const CardJournal& journal, const u8* image) { return knows(*journal.image, image); }
 
-static void begin(JournalImage& journal, const std::string& card, const u8* image) {
+static void begin(JournalImage& journal, const u8* image) {
     memset(journal.kind, 0, sizeof journal.kind);
     std::atomic_thread_fence(std::memory_order_seq_cst);
-    std::error_code error;
-    const std::string path = std::filesystem::absolute(card, error).string();
-    journal.card[path.copy(journal.card, sizeof journal.card - 1)] = 0;
     for (u32 frame = 0; frame < FRAMES; frame++)
         journal.known[0][frame] = journal.known[1][frame] = sum_of(image, frame);
     memset(journal.newest, 0, sizeof journal.newest);
@@ -113,23 +107,15 @@ static bool bring_up_to_date(const JournalImage& journal, u8* image) {
     return newer;
 }
 
-static bool is_in_file(const JournalImage& journal) {
+// Whether the card's file had all of it. That is not asked of the disk, which may not answer.
+static bool is_done(const JournalImage& journal) {
     for (u32 frame = 0; frame < FRAMES; frame++)
         if (crc32(journal.frames[journal.newest[frame] & 1][frame], FRAME_BYTES) != journal.known[0][frame])
-            return false;
+            return memcmp(journal.kind, KIND, sizeof KIND) != 0;
     return true;
 }
 
-// A killed program's journal has done its duty when the card has all of it, or has been away for a day.
-static bool is_done(int file, const JournalImage& journal) {
-    if (memcmp(journal.kind, KIND, sizeof KIND) != 0 || is_in_file(journal)) return true;
-    std::string image = file_content(journal.card);
-    if (image.size() == CARD_BYTES) return !bring_up_to_date(journal, (u8*)image.data());
-    struct stat status;
-    return access(journal.card, F_OK) != 0 && fstat(file, &status) == 0 &&
-           time(nullptr) - status.st_mtime > 24 * 60 * 60;
-}
-
+// Those of killed programs, whose cards may never be played with again.
 static void remove_done_journals() {
     std::error_code error;
     for (std::filesystem::directory_iterator entry(MEMORY_FOLDER, error), end; !error && entry != end;
@@ -140,7 +126,7 @@ static void remove_done_journals() {
         if (file < 0) continue;
         if (is_own(file) && !locked_by_another(file) && has_name(file)) {
             JournalImage* const journal = map_file(file);
-            if (journal && is_done(file, *journal)) shm_unlink(("/" + name).c_str());
+            if (journal && is_done(*journal)) shm_unlink(("/" + name).c_str());
             if (journal) munmap(journal, sizeof *journal);
         }
         close(file);
@@ -153,7 +139,7 @@ bool card_journal_open(CardJournal& journal, const std::string& card, u8* image)
     if (journal.outlives) remove_done_journals();
     if (!journal.outlives) journal.image = new JournalImage();
     if (knows(*journal.image, image)) return bring_up_to_date(*journal.image, image);
-    begin(*journal.image, card, image);
+    begin(*journal.image, image);
     return false;
 }
 

@@ -20,6 +20,7 @@
 
 #include <sched.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -61,7 +62,10 @@ struct MemoryCards : testing::Test {
         sio_reset();
     }
 
-    ~MemoryCards() override { memcard_flush_all(); } // leaves no journal behind
+    ~MemoryCards() override { // leaves no journal behind
+        memcard_flush_all();
+        for (int number : {1, 2}) shm_unlink(memory_name_of(card(number)).c_str());
+    }
 
     void open(const MemcardPaths* paths = nullptr) { memcard_open_files(folder.c_str(), paths); }
     std::string card(int number) { return folder + "/card" + std::to_string(number) + ".mcd"; }
