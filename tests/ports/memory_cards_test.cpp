@@ -4,6 +4,7 @@
 #include "base/file_lock.h"
 #include "base/start_thread.h"
 #include "port_talk.h"
+#include "ports/card_journal.h"
 #include "support/temp_folder.h"
 
 #include <gmock/gmock.h>
@@ -357,6 +358,27 @@ TEST_F(MemoryCards, FullDiskStillTakesTheSave) {
     umount2(folder.c_str(), MNT_DETACH);
     ASSERT_EQ(saved.size(), 131072u);
     EXPECT_EQ(saved[70 * 128], 9);
+}
+
+// A full disk makes the program write over the card itself, and there it can be killed, too.
+TEST_F(MemoryCards, CardThatIsHalfWrittenOverIsCompleted) {
+    const std::vector<u8> old(131072, 1), image(131072, 2);
+    for (const bool foreign : {true, false}) {
+        write_file(card(1), std::string(131072, 1));
+        std::vector<u8> content = old;
+        CardJournal journal;
+        ASSERT_FALSE(card_journal_open(journal, card(1), content.data()));
+        for (u32 frame = 0; frame < 1024; frame++) card_journal_store(journal, frame, &image[frame * 128]);
+        card_journal_expect(journal, image.data());
+        card_journal_close(journal); // as a kill leaves it
+        std::fill_n(content.begin(), 70 * 128, 2);
+        if (foreign) content[90 * 128] = 3;
+        const std::vector<u8> found = content;
+        EXPECT_EQ(card_journal_open(journal, card(1), content.data()), !foreign);
+        EXPECT_TRUE(content == (foreign ? found : image));
+        card_journal_forget(journal);
+        card_journal_close(journal);
+    }
 }
 
 // They are memory that nobody gives back before the computer is switched off.
