@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 namespace cvf::hub {
 
@@ -66,7 +67,8 @@ void AwaitMouseRelease() {
 
 void StepAside(SDL_Window* window) {
     was_fullscreen = IsWindowFullscreen(window);
-    SDL_MinimizeWindow(window);
+    const std::string_view desktop = SDL_GetCurrentVideoDriver();
+    if (desktop != "wayland") SDL_MinimizeWindow(window); // it lets no program come back by itself
 }
 
 void BringToFront(SDL_Window* window) {
