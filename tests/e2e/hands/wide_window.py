@@ -1,7 +1,8 @@
 """wide_window.py GAME_FOLDER DISC OUT: the menus of save states and rewind on a screen of 21:9, with both renderers. They
-keep the shape of a television, in the middle. Pictures stay in OUT."""
+keep the shape of a television, in the middle. Without full screen the window fits there, with its frame. Pictures stay in OUT."""
 import pathlib
 import re
+import subprocess
 import sys
 import time
 
@@ -45,13 +46,29 @@ def open_menu(desktop, name, renderer):
     sys.exit(f"{name}, {renderer}: the frame is at {now}, not at {place}")
 
 
+def fits_on_the_screen(desktop):
+    """A window that is to be as large as the screen."""
+    window = desktop.find_window("Pindle")
+
+    def property(name):
+        return subprocess.run(["xprop", "-id", window, name], env=desktop.environment, capture_output=True, text=True).stdout
+    frame = [int(number) for number in re.findall(r"\d+", property("_NET_FRAME_EXTENTS"))]  # left, right, top, bottom
+    place = dict(line.split("=") for line in desktop.xdotool("getwindowgeometry", "--shell", window))
+    return not desktop.covers_the_screen(window) and sum(frame[2:]) > 0 and int(place["WIDTH"]) + sum(frame[:2]) <= WIDTH and \
+        int(place["HEIGHT"]) + sum(frame[2:]) <= HEIGHT
+
+
 out.mkdir(parents=True, exist_ok=True)
 for renderer in "software", "opengl":
     with Desktop(out, WIDTH, HEIGHT) as desktop:
-        game = Game(source, out / f"wide_{renderer}", f"[video]\nrenderer = \"{renderer}\"\nfullscreen = 1\nrewind = true\n")
+        game = Game(source, out / f"wide_{renderer}", f"[video]\nrenderer = \"{renderer}\"\nfullscreen = 1\nrewind = true\n"
+                    f"window_width = {WIDTH}\n")
         game.start(desktop.server, disc)
         wait_until(lambda: any(desktop.server.grab()[3 * (WIDTH * 300 + SIDE):][:300]), "the game's picture")
         for menu in MENUS:
             open_menu(desktop, menu, renderer)
             desktop.xdotool("key", "Escape")
+        desktop.xdotool("key", "alt+Return")
+        wait_until(lambda: fits_on_the_screen(desktop), "a window that fits on the screen")
+        desktop.picture(f"wide_windowed_{renderer}.png")
         game.stop()
