@@ -1,7 +1,7 @@
 """catalogue.py DISC_FACTS GAME OUT [DISC REGION]...: writes the name that the description in the folder GAME gives it, the
 features that it lacks, and the catalogue's rows for the discs that the build holds a game program for, into OUT/built_game.h, the
-folder of each one's program into OUT/folders.txt, and name and first disc into OUT/game.txt. A DISC may be a disc.txt with what
-DISC_FACTS knew of it."""
+folder of each one's program into OUT/folders.txt, name and first disc into OUT/game.txt, and what desktops show of the launcher
+into OUT/launcher.desktop. A DISC may be a disc.txt with what DISC_FACTS knew of it."""
 import hashlib
 import json
 import pathlib
@@ -58,6 +58,9 @@ with open(described + "/game.toml", "rb") as file:
     game = tomllib.load(file)["game"]["name"]
 lacking = subprocess.run([facts, "--lacking", described], stdout=subprocess.PIPE, text=True, check=True).stdout.split()
 write("game.txt", f"{game}\n{images[0]}\n")
+write("launcher.desktop", "\n".join([
+    "[Desktop Entry]", "Type=Application", "Name=" + game.replace("\\", r"\\") + " Dudivaredu", "Exec=PindleDashmireRecompiled",
+    "Icon=PindleDashmireRecompiled", "Categories=Game;", ""]))
 write(
     "built_game.h",
     "// Written by the build: its game, and the discs that it holds a program for.\n"

@@ -78,6 +78,11 @@ def show(image):
         desktop.picture("home.png")
         for kind in ("cover", "wide", "hero", "logo", "icon"):
             assert (package / f"share/art/steam/{kind}.png").stat().st_size > 1000, kind
+        entry, = package.glob("*.desktop")
+        subprocess.run(["desktop-file-validate", entry], check=True)
+        assert f"Name={NAME} Dudivaredu\n" in entry.read_text(), entry.read_text()
+        icon = (package / "share/art/steam/icon.png").read_bytes()
+        assert icon == entry.with_suffix(".png").read_bytes() == (package / ".DirIcon").read_bytes()
         notices = {notice.parent.name for notice in package.glob("share/doc/*/copyright")}
         assert {"libsdl2", "libsdl3", "libchdr", "imgui", "xdelta3", "fonts-noto-core"} <= notices, notices
         desktop.xdotool("windowactivate", "--sync", window, "key", "alt+F4")
