@@ -7,6 +7,7 @@
 #include "frontend/input/hotkeys.h"
 #include "frontend/input/menus.h"
 #include "frontend/input/pad_slots.h"
+#include "frontend/input/short_presses.h"
 #include "frontend/start/command_line.h"
 #include "frontend/window/host_window.h"
 #include "frontend/window/presentation.h"
@@ -204,6 +205,19 @@ TEST_F(Menus, HeldKeysAskForNothingAfterwards) {
     from_launcher = false;
     rewind_menu = {};
     gamepad_hotkeys[PAD_REWIND] = 0;
+}
+
+// Seen for longer, a short press would repeat where a menu takes its time to draw.
+TEST_F(Menus, AShortPressIsSeenOnce) {
+    static std::string seen;
+    rewind_menu = {nullptr, [] { return true; },
+                   [](bool left, bool, bool, bool, u32) { seen += left ? "left " : "- "; }, nullptr};
+    watch_short_presses();
+    menus_step();
+    key(SDLK_LEFT);
+    menus_step();
+    EXPECT_EQ(seen, "- left - ");
+    rewind_menu = {};
 }
 
 TEST_F(Menus, TheirTimeIsNoPlayingTime) {

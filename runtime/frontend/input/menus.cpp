@@ -191,7 +191,6 @@ static void redraw_menu() {
 
 bool menus_step() {
     if (exit_requested) end_program(nullptr);
-    short_presses_step();
     for (SDL_Event event; menu_is_open() && SDL_PollEvent(&event);) {
         last_event = host_ticks();
         if (handle_common_event(event) ||
@@ -200,6 +199,7 @@ bool menus_step() {
         open ? handle_slot_menu_key(event.key) : handle_rewind_key(event.key);
     }
     if (menu_is_open()) open ? handle_slot_menu_pad() : handle_rewind_input();
+    forget_short_presses(); // seen for longer, one would repeat on a slow machine
     if (rewind_menu.fade_step) rewind_menu.fade_step(host_ticks());
     redraw_menu();
     return menu_is_open();

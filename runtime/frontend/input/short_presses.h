@@ -8,7 +8,7 @@
 struct SDL_Gamepad;
 
 void watch_short_presses(); // once SDL runs
-void short_presses_step();  // once a frame, or a step of a menu, before events are taken
+void short_presses_step();  // once a frame, before events are taken
 void forget_short_presses();
 
 void add_short_key_presses(bool* keys); // to a table by SDL's scancodes
