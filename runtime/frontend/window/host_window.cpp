@@ -223,13 +223,23 @@ static bool open_window(const Startup& startup) {
         return false;
     }
     load_window_icon(sdl_window, startup.program);
-    if (window_set_mode(sdl_window, (u32)video.window_mode_setting) != 0) {
-        fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());
-        osd_show_toast("Fullscreen change failed", 3000);
+    window_set_mode(sdl_window, (u32)video.window_mode_setting); // settled once it can show pictures
+    return true;
+}
+
+// Tiling desktops take no wishes from a window that has shown no picture yet.
+static void settle_window_mode() {
+    const u32 mode = (u32)video.window_mode_setting;
+    bool done = window_set_mode(sdl_window, mode) == 0;
+    for (int tries = 0; tries < 3 && !done; tries++) {
+        show_black();
+        done = window_set_mode(sdl_window, mode) == 0;
     }
     SDL_SyncWindow(sdl_window);
     make_room_for_frame(sdl_window);
-    return true;
+    if (done) return;
+    fprintf(stderr, "Fullscreen setup failed: %s\n", SDL_GetError());
+    osd_show_toast("Fullscreen change failed", 3000);
 }
 
 // Picture and title bar say it as long as it holds: the player must not quit believing that the
@@ -286,6 +296,7 @@ int open_host(Startup& startup) {
         display_aspect_changed = follow_display_aspect;
         match_display_scale();
         if (!open_presenter(startup)) return 1;
+        settle_window_mode();
         apply_present_cadence();
         report_present_cadence();
     }

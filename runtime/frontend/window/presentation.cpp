@@ -234,7 +234,7 @@ static void follow_window_shape() {
     follow_display_aspect();
 }
 
-static bool show_black() {
+bool show_black() {
     present_trace_record(PRESENTED_BLACK, 0, 0);
     if (black_shown && !osd_is_active() && !screenshot_pending() && !present_mode) return true;
     smooth_60fps_frame(nullptr, 0, 0, false);

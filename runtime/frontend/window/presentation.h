@@ -7,6 +7,7 @@ bool sw_presenter_ensure(); // makes what is missing of renderer and texture; fa
 void close_software_presenter();
 
 bool present_frame(); // whether something was shown
+bool show_black();
 // While a menu holds the guest: the last picture again, under the menu as it looks now.
 void modal_menu_redraw();
 void follow_display_aspect(); // the selected aspect has changed
