@@ -8,8 +8,8 @@ packages=(
   libgtest-dev libgmock-dev zlib1g-dev libzstd-dev libfmt-dev libstb-dev libgl-dev libgl1-mesa-dri libegl1
   gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu tcc
   xdelta3 xorriso mame-tools ffmpeg xvfb xdotool qemu-user csmith
-  fonts-noto-core fonts-dejavu-core openbox x11-utils desktop-file-utils curl openssl unzip libarchive-tools python3-vdf
-  squashfs-tools libsquashfuse-dev libfuse3-dev
+  fonts-noto-core fonts-dejavu-core openbox i3-wm curl openssl unzip libarchive-tools python3-vdf
+  squashfs-tools libsquashfuse-dev libfuse3-dev x11-utils desktop-file-utils
 )
 # What SDL finds at its own build decides which windows and sound servers it can use.
 sdl_packages=(

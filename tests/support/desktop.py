@@ -22,14 +22,14 @@ def differ(one, other):
 
 
 class Desktop:
-    def __init__(self, out, width, height, managed=True):
+    def __init__(self, out, width, height, managed=True, manager=("openbox",)):
         self.out, self.programs = pathlib.Path(out), []
         self.server = Display(width, height).__enter__()
         self.environment = {name: value for name, value in os.environ.items()
                             if not name.startswith(("PSX_", "LD_", "SDL_"))}
         self.environment |= {"DISPLAY": self.server.name, "ASAN_OPTIONS": "detect_leaks=0:verify_asan_link_order=0"}
         if managed:
-            self.start(["openbox"], env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+            self.start(manager, env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
             wait_until(self.is_managed, "the window manager")
 
     def __enter__(self):
