@@ -78,6 +78,7 @@ static bool running = false, wanted = false, asked = false; // under the lock
 static SDL_AudioDeviceID device = 0;                        // the thread's own, as what follows
 static std::string driver;
 static Uint64 next_try = 0;
+static Uint64 child_patience_ms = 5000; // a server that was just starting when it was asked may never answer
 
 static void AddTone(const Tone& tone) {
     std::vector<float>& sound = sounds[(int)tone.sound];
@@ -171,8 +172,11 @@ static bool IsWanted() {
 static bool ChildOpensDevice() {
     const ProgramStart child = {.arguments = {"/proc/self/exe", try_option, driver}, .quiet = true};
     const auto ignore = [](std::string_view) {};
-    const auto cancelled = [] { return !IsWanted(); };
-    return RunProgram(child, ignore, cancelled).status == 0;
+    const Uint64 last_moment = SDL_GetTicks64() + child_patience_ms;
+    const auto cancelled = [&] { return !IsWanted() || SDL_GetTicks64() > last_moment; };
+    const ProgramEnd end = RunProgram(child, ignore, cancelled);
+    if (end.cancelled) child_patience_ms = std::min<Uint64>(2 * child_patience_ms, 60000);
+    return end.status == 0;
 }
 
 static void TryToOpenDevice() {

@@ -6,6 +6,7 @@
 #include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <string>
@@ -34,7 +35,9 @@ void try_sound_for_parent(int argc, char** argv) {
 static bool searching;
 static std::string wanted_driver;
 static pid_t child;
-static u32 next_try; // not before
+static u32 patience_ms = 5000; // a server that was just starting when it was asked may never answer
+static u32 last_moment;        // of the child
+static u32 next_try;           // not before
 
 static void start_child() {
     if ((i32)(host_ticks() - next_try) < 0) return;
@@ -46,6 +49,7 @@ static void start_child() {
     if (posix_spawn(&child, "/proc/self/exe", &silent, nullptr, (char**)words, environ) != 0) child = 0;
     posix_spawn_file_actions_destroy(&silent);
     next_try = host_ticks() + PAUSE_MS;
+    last_moment = host_ticks() + patience_ms;
 }
 
 void begin_sound_search(const char* driver) {
@@ -55,12 +59,21 @@ void begin_sound_search(const char* driver) {
     if (has_children) start_child();
 }
 
+// One that takes too long is given up.
+static bool child_has_ended(int& status) {
+    if (waitpid(child, &status, WNOHANG) != 0) return true;
+    if ((i32)(host_ticks() - last_moment) < 0) return false;
+    kill(child, SIGKILL);
+    waitpid(child, &status, 0);
+    patience_ms = std::min(2 * patience_ms, 60000u);
+    return true;
+}
+
 bool sound_search_succeeded() {
-    if (!searching) return false;
-    if (!has_children) return true;
+    if (!searching || !has_children) return searching;
     if (!child) start_child();
     int status = -1;
-    if (!child || waitpid(child, &status, WNOHANG) == 0) return false;
+    if (!child || !child_has_ended(status)) return false;
     child = 0;
     searching = status != 0;
     return !searching;
