@@ -36,7 +36,7 @@ static inline void acknowledge_interrupt(int irq) { I_STAT = ~(1u << irq); }
 #define SIO_CTRL REGISTER16(0x1F80104A)
 #define SIO_BAUD REGISTER16(0x1F80104E)
 
-enum { DMA_GPU = 2, DMA_CD = 3, DMA_SPU = 4 };
+enum { DMA_GPU = 2, DMA_CD = 3, DMA_SPU, DMA_PIO };
 #define DMA_ADDRESS(channel) REGISTER32(0x1F801080 + 16 * (channel))
 #define DMA_BLOCKS(channel) REGISTER32(0x1F801084 + 16 * (channel))
 #define DMA_CONTROL(channel) REGISTER32(0x1F801088 + 16 * (channel))

@@ -152,13 +152,14 @@ static void start_spu() {
     complete_later(DMA_SPU, words, words * SPU_CYCLES_PER_WORD);
 }
 
-// Nothing is plugged into the expansion port.
+// Nothing is plugged into the expansion port: what goes there is lost.
 static void start_pio() {
-    const DmaChannelRegs& regs = dma.channels[DMA_PIO];
+    DmaChannelRegs& regs = dma.channels[DMA_PIO];
+    const u32 words = paced_words(regs);
     if (regs.chcr & CHCR_FROM_RAM)
-        move_from_ram(DMA_PIO, paced_words(regs), [](u32, u32) {});
+        regs.madr = dma_ram_address(regs.madr + words * (u32)dma_step(DMA_PIO));
     else
-        move_to_ram(DMA_PIO, paced_words(regs), [] { return 0u; });
+        move_to_ram(DMA_PIO, words, [] { return 0u; });
     dma_channel_done(DMA_PIO);
 }
 

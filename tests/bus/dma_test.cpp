@@ -248,6 +248,10 @@ TEST_F(Dma, BlocksMoveAtOnceAndCompleteLater) {
     start(DMA_GPU, 0x3000 + 31 * 4, 0x00010020, 0x01000202); // backwards
     EXPECT_EQ(word_at(0x3000), 34u);
 
+    start(DMA_PIO, 0x10, 0x00020010, 0x01000203); // backwards, to nobody
+    EXPECT_FALSE(busy(DMA_PIO));
+    EXPECT_EQ(psx_read32(madr(DMA_PIO)), (0x10 - 32 * 4) & guest_ram_mask);
+
     start(DMA_OTC, 0x100010, 4, 0x11000002);
     EXPECT_FALSE(busy(DMA_OTC));
     EXPECT_EQ(word_at(0x100010), 0x10000Cu);

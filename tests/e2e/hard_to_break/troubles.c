@@ -88,7 +88,8 @@ static void transfers_without_end(void) {
     DPCR |= 0x8888888;
     printf("moves\n");
     for (;;) {
-        for (int channel = DMA_GPU; channel <= DMA_SPU; channel += DMA_SPU - DMA_GPU) {
+        for (int channel = DMA_GPU; channel <= DMA_PIO; channel++) {
+            if (channel == DMA_CD) continue;
             DMA_ADDRESS(channel) = 0x100000;
             DMA_BLOCKS(channel) = 0xFFFFFFFF;
             DMA_CONTROL(channel) = 0x01000201;
