@@ -40,13 +40,21 @@ static struct {
     i32 last_slot;
 } requests;
 
-// Files
+// Files. Most games start at the same address, so their slots have the same names. What a slot holds of
+// another disc gets a name with that disc's serial before it would be written over, and is found there when
+// that disc is played again.
+
+static fs::path slot_path_with(i32 slot, const std::string& serial) {
+    char name[64];
+    snprintf(name, sizeof name, "state_%08X%s_slot%02d", place.entry, savestate_disc_token, slot);
+    return place.folder / (name + (serial.empty() ? "" : "_" + serial) + ".pst");
+}
 
 fs::path savestate_slot_path(i32 slot) {
     if (!place.ready || slot < 0 || slot >= SAVE_SLOTS) return {};
-    char name[64];
-    snprintf(name, sizeof name, "state_%08X%s_slot%02d.pst", place.entry, savestate_disc_token, slot);
-    return place.folder / name;
+    std::error_code error;
+    const fs::path own = slot_path_with(slot, savestate_disc_serial);
+    return fs::exists(own, error) ? own : slot_path_with(slot, "");
 }
 
 static fs::path picture_path(i32 slot) { return savestate_slot_path(slot).replace_extension(".thumb"); }
@@ -220,8 +228,25 @@ static void save_failed(i32 slot) {
     osd_show_toast(text, 4000);
 }
 
+// The serial with which a file was saved, if that isn't this disc's.
+static std::string other_disc_of(const fs::path& path) {
+    const std::string saved = savestate_disc_of(path);
+    return savestate_disc_serial.empty() || saved == savestate_disc_serial ? "" : saved;
+}
+
+static void keep_other_disc(i32 slot) {
+    const std::string other = other_disc_of(savestate_slot_path(slot));
+    if (other.empty()) return;
+    fs::path kept = slot_path_with(slot, other);
+    std::error_code error;
+    if (fs::exists(kept, error)) return;
+    fs::rename(savestate_slot_path(slot), kept, error);
+    fs::rename(picture_path(slot), kept.replace_extension(".thumb"), error);
+}
+
 static void save_slot(const CpuContext& machine) {
     const i32 slot = requests.save;
+    keep_other_disc(slot);
     const fs::path path = savestate_slot_path(slot);
     const std::string error = savestate_write_file(machine, bios_checksum, place.entry, path);
     if (error.empty()) save_slot_picture(slot);
@@ -245,20 +270,13 @@ static void defer_save(const CpuContext& cpu, u32 hint) {
     if (over) save_failed(requests.save);
 }
 
-// The same game's discs for two countries may share their slots, but not their memory.
-static bool is_of_other_disc(const fs::path& path) {
-    const std::string saved = savestate_disc_of(path);
-    if (saved.empty() || savestate_disc_serial.empty() || saved == savestate_disc_serial) return false;
-    printf("savestate: %s was saved with disc %s, this is %s\n", path.c_str(), saved.c_str(),
-           savestate_disc_serial.c_str());
-    return true;
-}
-
 // The pc to go on at; 0 = the running game goes on.
 static u32 load_slot(CpuContext* cpu) {
     const i32 slot = requests.load;
     const fs::path path = savestate_slot_path(slot);
-    if (is_of_other_disc(path)) {
+    if (const std::string other = other_disc_of(path); !other.empty()) {
+        printf("savestate: %s was saved with disc %s, this is %s\n", path.c_str(), other.c_str(),
+               savestate_disc_serial.c_str());
         finish(true, slot, false);
         osd_show_toast("Load failed: saved with another disc", 3000);
         return 0;

@@ -156,6 +156,24 @@ TEST_F(Rewind, SlotsOfAnotherDiscAreRefused) {
     savestate_disc_serial.clear();
 }
 
+TEST_F(Rewind, SavingInASlotKeepsWhatItHoldsOfAnotherDisc) {
+    const char* discs[] = {"PDMU-00001", "PSXEXE-32B37176"};
+    u32 pixels[SLOT_PICTURE_WIDTH * SLOT_PICTURE_HEIGHT];
+    for (i32 round = 0; round < 2; round++) {
+        for (const char* disc : discs) {
+            savestate_disc_serial = disc;
+            savestate_request_save(0);
+            psx_checkpoint_at(&ctx, PC);
+        }
+        for (const char* disc : discs) {
+            savestate_disc_serial = disc;
+            EXPECT_EQ(savestate_disc_of(savestate_slot_path(0)), disc) << round;
+            EXPECT_TRUE(savestate_slot_picture(0, pixels)) << disc;
+        }
+    }
+    savestate_disc_serial.clear();
+}
+
 TEST_F(Rewind, NoJumpLosesAGameThatCouldNotBeSaved) {
     static u32 runs, kept;
     runs = kept = 0;
