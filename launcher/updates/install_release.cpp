@@ -38,7 +38,8 @@ static std::string ReplaceImage(Task& task, const fs::path& image, const std::st
     else if (trial == Trial::LacksLibraries)
         failure = NewerSystemText(version);
     else if (trial == Trial::Fails)
-        failure = "Version " + version + " could not be started here. This version stays.";
+        failure =
+            "Version " + version + " could not be started here, so you stay on the version that you have.";
     else if (fs::rename(successor, image, error); error)
         failure = read_only_text;
     result.needs_newer_system = trial == Trial::LacksLibraries;

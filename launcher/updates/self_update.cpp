@@ -12,7 +12,8 @@ static const char* const refused_key = "needs_newer_system";
 static std::string RefusalOf(const std::string& version) { return version + " on " + gnu_get_libc_version(); }
 
 std::string NewerSystemText(const std::string& version) {
-    return "Version " + version + " needs a newer system than this one. This version stays.";
+    return "Version " + version +
+           " needs a newer system than this one, so you stay on the version that you have.";
 }
 
 bool UpdatesState::UpdateAvailable() const {

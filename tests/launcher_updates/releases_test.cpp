@@ -216,9 +216,9 @@ TEST(ReleaseInstall, BadServersChangeNothing) {
              player.Publish("\x7f"
                             "ELF and no more");
          },
-         "Version 1.1 could not be started here. This version stays."},
+         "Version 1.1 could not be started here, so you stay on the version that you have."},
         {"for a newer C library", [&] { player.Publish(ForNewerSystems(player.program)); },
-         "Version 1.1 needs a newer system than this one. This version stays."},
+         "Version 1.1 needs a newer system than this one, so you stay on the version that you have."},
         {"silent", [&] { answers["/new"] = ""; }, broken},
         {"leads to where anybody can answer",
          [&] {

@@ -1,7 +1,7 @@
 """release.py RUNTIME PACKAGE OUT LAUNCHERS TAG_PREFIX: an older AppImage, on a desktop without curl and started by a Steam with
 libraries of its own, meets a server with releases. The first needs a newer system: the launcher stays, and doesn't fetch it
 again. Of the next one the first download breaks off; at the next start it ends as that one, running, with saves and settings as
-they were, but not before the file window for a disc image has failed and the player could read that. Its picture stays in OUT."""
+they were, but not before the file window for a disc image has failed and the player could read that. Pictures stay in OUT."""
 import functools
 import hashlib
 import http.server
@@ -102,12 +102,12 @@ def running(version):
     return any(digest(file) == program for file in launchers(mounts))
 
 
-def start(desktop, server):
+def start(desktop, server, view="install:0"):
     environment = desktop.environment | {
         "XDG_DATA_HOME": str(home), "TMPDIR": str(mounts), "SDL_AUDIODRIVER": "dummy", "no_proxy": "*",
         "APPIMAGE": "/of/another/program", "APPDIR": "/of/another", "PATH": str(out / "tools"),
         "CURL_CA_BUNDLE": str(certificate), "LD_LIBRARY_PATH": str(steam)}
-    return desktop.start([image, "--release-server", server.address, "--view", "install:0"], env=environment,
+    return desktop.start([image, "--release-server", server.address, "--view", view], env=environment,
                          stdout=open(out / "log.txt", "w"), stderr=subprocess.STDOUT)
 
 
@@ -126,11 +126,14 @@ def stay(desktop, server):
     """With the version that is there, whose page tells why. At the next start nothing is fetched for that."""
     older = image.read_bytes()
     for lists in 1, 2:
-        launcher = start(desktop, server)
+        launcher = start(desktop, server, "settings")
         wait_until(lambda: server.lists == lists, "a look for releases")
         wait_until(lambda: "needs_newer_system = 1.0.5 on " in launcher_settings.read_text(), "the note of what can't start here")
         wait_until(lambda: running("1.0.0"), "the older launcher")
         time.sleep(3 * (lists - 1))  # in which a second download would begin
+        press(desktop, "e")  # the section about updates
+        time.sleep(1)
+        desktop.picture("stays.png")
         close(desktop, launcher)
     if server.fetched != [name.format("1.0.5")] or image.read_bytes() != older or os.listdir(image.parent) != [image.name]:
         fail(f"a release for newer systems doesn't leave the launcher as it was: {server.fetched}")
