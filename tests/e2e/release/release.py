@@ -2,6 +2,7 @@
 libraries of its own, meets a server with releases. The first needs a newer system: the launcher stays, and doesn't fetch it
 again. Of the next one the first download breaks off; at the next start it ends as that one, running, with saves and settings as
 they were, but not before the file window for a disc image has failed and the player could read that. Pictures stay in OUT."""
+import contextlib
 import functools
 import hashlib
 import http.server
@@ -99,7 +100,11 @@ def digest(path):
 
 def running(version):
     program = digest(programs / version / "bin/PindleDashmireRecompiled")
-    return any(digest(file) == program for file in launchers(mounts))
+    for file in launchers(mounts):
+        with contextlib.suppress(OSError):  # it has just ended, as its curl soon does
+            if digest(file) == program:
+                return True
+    return False
 
 
 def start(desktop, server, view="install:0"):
