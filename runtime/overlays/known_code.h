@@ -1,6 +1,5 @@
 // Which guest code of this run has been written down. What else changes in RAM, the game's and the kernel's
-// data between the words that run, is no news. Nor are, after some of its forms, a few words that code goes
-// on changing within itself.
+// data between the words that run, is no news; nor is, after some of its forms, code that goes on changing.
 #pragma once
 
 #include "overlays/capture_store.h"

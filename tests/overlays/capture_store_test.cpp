@@ -111,18 +111,20 @@ TEST_F(CaptureStore, DataBesideTheCodeIsNoNews) {
 }
 
 // Else the compiler would be busy with it for as long as the game is played.
-TEST_F(CaptureStore, CodeThatGoesOnChangingAWordOfItsOwnIsNoNewsForEver) {
+TEST_F(CaptureStore, CodeThatGoesOnChangingIsNoNewsForEver) {
+    const auto change = [](u32 words) {
+        for (u32 at = 0x9F000; at < 0x9F000 + 4 * words; at += 4) guest_ram[at]++;
+    };
     for (u32 at = 0x9F000; at < 0x9F100; at += 4) run_word(at, at == 0x9F000);
     u64 last = 0;
-    for (int form = 0; form < 50; form++) {
-        guest_ram[0x9F010]++;
-        last = write();
-    }
-    EXPECT_LT(history(), 10u);
-    for (u32 at = 0x9F000; at < 0x9F100; at += 4) guest_ram[at] += 100;
+    for (int form = 0; form < 50; form++) change(1), last = write();
+    EXPECT_LT(history(), 10u) << "a word of its own";
+    change(64);
     EXPECT_NE(write(), last) << "other code at the same place";
     guest_ram[0x9F020]++;
     EXPECT_NE(write(), last) << "a word that hadn't changed until now";
+    for (int form = 0; form < 150; form++) change(64), write();
+    EXPECT_LT(history(), 80u) << "written anew by the game again and again";
 }
 
 TEST_F(CaptureStore, AFolderThatCantBeWrittenIsNamedOnce) {
