@@ -22,7 +22,7 @@ inline bool locked_by_another(int file, int kind = LOCK_EX) {
 
 // Some files have shared memory beside them, under this name and a sum of their path. Its lock counts as
 // well: the file's own disk may know none, and another file may have taken its place.
-constexpr char FILE_MEMORY[] = "memory-card-";
+constexpr char FILE_MEMORY[] = "card-journal-";
 std::string
 memory_name_of(const std::filesystem::path& file); // by whatever path; empty when there is no file
 
