@@ -8,10 +8,12 @@
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <string>
+#include <sys/prctl.h>
 #include <thread>
 #include <vector>
 
@@ -158,6 +160,7 @@ static bool has_children = false; // other programs, as tests are, don't know th
 void TrySoundForParent(int count, char** words) {
     has_children = true;
     if (count != 3 || std::strcmp(words[1], try_option) != 0) return;
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // a killed launcher leaves nobody who waits for the server
     driver = words[2];
     std::_Exit(!OpenDevice());
 }

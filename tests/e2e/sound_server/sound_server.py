@@ -3,6 +3,7 @@ sound server. As long as nobody reads, opening it or writing to it waits, as at 
 goes, the device is lost. Logs stay in OUT."""
 import array
 import os
+import pathlib
 import subprocess
 import sys
 import time
@@ -75,13 +76,38 @@ def play_game():
         end("game", process, lambda: desktop.xdotool("key", "alt+F4"))
 
 
+def start_launcher(server):
+    return subprocess.Popen([sys.argv[5], "clicks"], stdin=subprocess.PIPE, restore_signals=False,
+                            env=os.environ | {"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(server.path)})
+
+
+def kill_launcher():
+    """Nobody goes on waiting for the server."""
+    process = start_launcher(Server("killed.pipe"))
+    children = pathlib.Path(f"/proc/{process.pid}/task")
+
+    def find():
+        return "".join(task.read_text() for task in children.glob("*/children")).split()
+    [child] = wait_until(find, "the launcher's question whether sound can be played")
+    process.kill()
+    process.communicate()
+    wait_until(lambda: not is_running(child), "the end of what a killed launcher had started")
+
+
+def is_running(process):
+    try:
+        return pathlib.Path(f"/proc/{process}/stat").read_text().rsplit(")", 1)[1].split()[0] != "Z"
+    except OSError:
+        return False
+
+
 def use_launcher():
     server = Server("launcher.pipe")
-    process = subprocess.Popen([sys.argv[5], "clicks"], stdin=subprocess.PIPE, restore_signals=False,
-                               env=os.environ | {"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(server.path)})
+    process = start_launcher(server)
     listen("launcher", server, "f", 0.05)
     end("launcher", process, process.stdin.close)
 
 
 play_game()
 use_launcher()
+kill_launcher()
