@@ -48,7 +48,13 @@ void configure_audio(const RuntimeConfig& game, const UserSettings& settings) {
     output_volume = std::clamp(settings.volume.value, 0, 100);
 }
 
-// SDL's audio thread, which holds the stream's lock.
+// The stream's lock, which SDL's audio thread holds while it reads from the resampler.
+struct ResamplerLock {
+    ResamplerLock() { SDL_LockAudioStream(stream); }
+    ~ResamplerLock() { SDL_UnlockAudioStream(stream); }
+    ResamplerLock(const ResamplerLock&) = delete;
+};
+
 static void SDLCALL fill_stream(void*, SDL_AudioStream* target, int wanted_bytes, int) {
     last_filled = host_ticks();
     SpuFrame frames[4096];
@@ -76,11 +82,16 @@ static void open_stream() {
     if (stream) SDL_ResumeAudioStreamDevice(stream);
 }
 
+static bool still_fades() {
+    const ResamplerLock lock;
+    return resampler.left > 0;
+}
+
 // Doesn't break off in the middle of a wave.
 static void fade_away() {
     if (!stream || legacy) return;
     audio_restart();
-    for (i32 waits = 0; waits < 20 && resampler.left > 0; waits++) SDL_Delay(5);
+    for (i32 waits = 0; waits < 20 && still_fades(); waits++) SDL_Delay(5);
 }
 
 static void close_stream() {
@@ -157,6 +168,7 @@ static bool output_ready(u32& queued) {
     queued = 0;
     if (!stream) return false;
     if (!legacy) {
+        const ResamplerLock lock;
         queued = (u32)resampler.fill_ms;
         if (resampler.underruns > seen_underruns)
             audio_event_append(AUDIO_EVENT_UNDERRUN, (u32)(resampler.underruns - seen_underruns), 1);
@@ -175,9 +187,8 @@ static bool output_ready(u32& queued) {
 
 void audio_restart() {
     if (stream) {
-        SDL_LockAudioStream(stream);
+        const ResamplerLock lock;
         legacy ? (void)SDL_ClearAudioStream(stream) : resampler.forget();
-        SDL_UnlockAudioStream(stream);
     }
     audio_fade_in(2);
 }
@@ -215,13 +226,12 @@ void audio_fade_out() {
 
 void audio_fade_in(u32 reason) {
     if (stream && !legacy) {
-        SDL_LockAudioStream(stream);
+        const ResamplerLock lock;
         resampler.fade_end();
-        SDL_UnlockAudioStream(stream);
+        seen_underruns = resampler.underruns; // nothing was missing while nothing was to be heard
     }
     audio_fade_in_frames = AUDIO_FADE_FRAMES;
     audio_event_append(AUDIO_EVENT_FADE_IN, AUDIO_FADE_FRAMES, reason);
-    seen_underruns = resampler.underruns; // nothing was missing while nothing was to be heard
 }
 
 void audio_push_block(const SpuFrame* frames, u32 count) {
@@ -232,12 +242,12 @@ void audio_push_block(const SpuFrame* frames, u32 count) {
         legacy_started = true;
         return;
     }
-    SDL_LockAudioStream(stream);
+    const ResamplerLock lock;
     resampler.write(frames, count);
-    SDL_UnlockAudioStream(stream);
 }
 
 bool audio_status(AudioStatus& status) {
+    const ResamplerLock lock;
     if (legacy || !stream)
         status = {stream ? legacy_queued() / 176.4 : 0, 0, legacy_underruns, 0, 0, legacy, output_rate};
     else
