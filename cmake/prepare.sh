@@ -90,6 +90,9 @@ make_library() (
   fetch_source "$package" "$version" "$release"
   made=$(dpkg-parsechangelog -l "$package"-*/debian/changelog -S Version)
   made=$package-${made#*:}
+  # PulseAudio names no default device when the last one goes, and SDL would crash.
+  [[ $package != libsdl* ]] || sed -i -E 's/i->default_(sink|source)_name/(& ? & : "")/g' \
+    "$package"-*/src/audio/pulseaudio/SDL_pulseaudio.c
   if [ "$package" = imgui ]; then
     mv "$package"-*/ installed
   else
