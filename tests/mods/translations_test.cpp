@@ -305,6 +305,7 @@ TEST_F(Translations, RowsWithASlipAreTold) {
     const std::pair<const char*, const char*> rows[] = {
         {"[[entry]]\nsrc_hex = '8341 8342'\nen = 'AB'", "src_hex"},
         {"[[entry]]\nsource = '83418342'\nen = 'AB'", "src_hex"},
+        {"[[entry]]\nsrc_hex = '83418342'\nen = 5", "quotes"},
         {"[[glyph_label]]\naddr = 0x80020000\nwidth = 4\nen = 'AB'", "src_hex"},
         {"[[glyph_label]]\nwidth = 4\nsrc_hex = '8341'\nen = 'AB'", "addr"},
         {"[[glyph_label]]\naddr = 0x80020000\nwidth = 1\nsrc_hex = '8341'\nen = 'AB'", "width"},

@@ -36,15 +36,7 @@ struct Reader {
     u32 slips = 0; // rows that translate something, but can't be used
     std::string first_slip = "";
 
-    // English stands in for a language that the row lacks.
-    std::string translated(const toml::value& row, const char* suffix = "") const {
-        for (const std::string& code : {language, std::string("en")}) {
-            const toml::value* found = find_key(row, (code + suffix).c_str());
-            if (found && found->is_string()) return found->as_string();
-        }
-        return "";
-    }
-
+    std::string translated(const toml::value& row, const char* suffix = "");
     bool is_writable(const std::string& text, const std::vector<u8>& source);
     void leave_out(const toml::value& row, const char* reason);
     void read_entry(const toml::value& row);
@@ -69,6 +61,18 @@ std::vector<u16> hex_pixels(const std::string& text) {
     if (bytes.size() % 2 == 0)
         for (size_t i = 0; i < bytes.size(); i += 2) pixels.push_back((u16)(bytes[i] | bytes[i + 1] << 8));
     return pixels;
+}
+
+// English stands in for a language that the row lacks.
+std::string Reader::translated(const toml::value& row, const char* suffix) {
+    bool has_other = false;
+    for (const std::string& code : {language, std::string("en")}) {
+        const toml::value* found = find_key(row, (code + suffix).c_str());
+        if (found && found->is_string()) return found->as_string();
+        has_other |= found != nullptr;
+    }
+    if (has_other) leave_out(row, "a translation must be a text in quotes");
+    return "";
 }
 
 // Full-width letters leave blanks for what they lack; a text of one-byte letters stays the game's own.
