@@ -184,7 +184,8 @@ def play_what_ships(display):
     run = play(display, "what ships", state)
     for line in ("bezel artwork assets/vantrel.png", "8x load acceleration"):
         assert f"vantrel: mod selected {line}" in run.log, run.log
-    lost = Run("lost bezel", folders=mods("lost bezel", state.replace("vantrel.png", "lost.png"))).play(display)
+    lost = Run("lost bezel", settings="[video]\nrenderer = 'opengl'\n",
+               folders=mods("lost bezel", state.replace("vantrel.png", "lost.png"))).play(display)
     assert "bezel artwork not loaded: " in (lost.folder / "mods/log.txt").read_text(), lost.log
 
 
