@@ -91,8 +91,7 @@ make_library() (
   made=$(dpkg-parsechangelog -l "$package"-*/debian/changelog -S Version)
   made=$package-${made#*:}
   # PulseAudio names no default device when the last one goes, and SDL would crash.
-  [[ $package != libsdl* ]] || sed -i -E 's/i->default_(sink|source)_name/(& ? & : "")/g' \
-    "$package"-*/src/audio/pulseaudio/SDL_pulseaudio.c
+  find . -name SDL_pulseaudio.c -exec sed -i -E 's/i->default_(sink|source)_name/(& ? & : "")/g' {} +
   if [ "$package" = imgui ]; then
     mv "$package"-*/ installed
   else
