@@ -38,7 +38,7 @@ static double triangle_seconds(bool one_a_batch) {
 static void print_race() {
     FILE* run = popen(
         "cd " BUILD_FOLDER
-        "/bin && PSX_RUNTIME_PERF_DIAG=1 SDL_VIDEO_DRIVER=offscreen SDL_AUDIO_DRIVER=dummy timeout 20 ./Pindle_Dashmire_Recompiled --disc " BUILD_FOLDER
+        "/bin && PSX_RUNTIME_PERF_DIAG=1 SDL_VIDEO_DRIVER=offscreen SDL_AUDIO_DRIVER=dummy timeout 20 ./Pindle_Dashmire_Recompiled --renderer opengl --disc " BUILD_FOLDER
         "/sample/sample.cue",
         "r");
     char line[300];

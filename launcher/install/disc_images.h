@@ -23,9 +23,10 @@ bool IsDiscImageName(const std::string& path);       // a cue sheet or a data fi
 // the data file beside it with the sheet's own name takes its place, unless the sheet's tracks don't fit it.
 CueSheet ReadCueSheet(const std::string& path);
 
-long long DiscImageSize(const std::string& path); // of all tracks of a sheet; 0 when nothing is there
-std::string
-ReadDiscSerial(const std::string& path); // see disc_serial; empty when it is no disc of the console
+// Of all tracks of a sheet; 0 when nothing is there.
+long long DiscImageSize(const std::string& path);
+// See disc_serial; empty when it is no disc of the console.
+std::string ReadDiscSerial(const std::string& path);
 
 // A copy that was broken off: its sectors are whole ones of 2352 bytes, but for the last.
 bool EndsWithinASector(const std::string& path);
