@@ -14,6 +14,7 @@ from game_folder import PROGRAM, copy_game_folder
 
 press_rows, source, program, rig, disc, out = (pathlib.Path(word).absolute() for word in sys.argv[1:])
 TITLE = ["100 shot picture.png", "102 quit"]
+COUNTED = ["260 shot picture.png", "262 quit"]  # the first count comes after a second
 RACE = ["100 1 cross", "104 1", "200 shot picture.png", "202 quit"]
 TONE = ["100 1 select r1", "104 1", "340 quit"]
 MOVIE = ["100 1 select circle", "104 1", "220 shot picture.png", "222 quit"]
@@ -24,6 +25,7 @@ INPUT = ["100 1 select l1", "104 1", "140 hands", "260 shot picture.png", "262 q
 HANDS = "0 pads 2\n0 axis 0 0 14000\n0 axis 0 5 32767\n0 button 0 0 1\n0 button 1 1 1\n"
 LOOK = {  # where else than at the title's picture a row shows
     "window_mode": (TITLE, "notes"), "monitor": (TITLE, "notes"), "vsync": (TITLE, "notes"),
+    "fps_counter": (COUNTED, "picture.png"),
     "stretch": (RACE, "picture.png"), "texture_filtering": (RACE, "picture.png"), "geometry_correction": (RACE, "picture.png"),
     "mod.widescreen": (RACE, "picture.png"), "fmv_fill": (MOVIE, "picture.png"), "rewind": (BACK, "picture.png"),
     # More frames need a faster processor, and how far that has come in its sums shows on this screen.
