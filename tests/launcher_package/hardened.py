@@ -5,6 +5,7 @@ import subprocess
 import sys
 
 AS_DEBIAN_HAS_THEM = ("libfmt.so.", "/xdelta3", "/overlay_toolchain/python/", "/overlay_toolchain/tcc/")
+MADE_WHILE_PLAYING = "/bin/cache/"  # by whoever has played in the build's folder
 
 
 def read(file, *words):
@@ -23,7 +24,7 @@ def faults(file):
 places = [pathlib.Path(word) for word in sys.argv[1:]]
 files = [file for place in places for file in (place.rglob("*") if place.is_dir() else [place]) if file.is_file()]
 programs = [file for file in files if file.open("rb").read(4) == b"\x7fELF"
-            and not any(name in str(file) for name in AS_DEBIAN_HAS_THEM)]
+            and not any(name in str(file) for name in (*AS_DEBIAN_HAS_THEM, MADE_WHILE_PLAYING))]
 found = [fault for file in programs for fault in faults(file)]
 print("\n".join(found) or f"{len(programs)} programs and libraries")
 sys.exit(bool(found) or len(programs) < 10)
