@@ -19,7 +19,6 @@
 #include <fcntl.h>
 #include <fstream>
 #include <future>
-#include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -33,6 +32,7 @@ using namespace std::chrono_literals;
 bool (*derived_disc_progress)(const std::string& mod, double done);
 static std::atomic<bool> given_up;
 
+constexpr int NOT_STARTED = 127;                      // the exit status, as in a shell
 constexpr u64 LARGEST_DISC = 100 * 60 * 75 * 2352ull; // positions end at 99 minutes, 59 seconds, 74 sectors
 
 static bool has_size(const fs::path& path, u64 size) {
@@ -53,29 +53,37 @@ static fs::path mod_stock_image_source(const fs::path& disc, std::string& error)
     return sheet.files.empty() ? fs::path() : sheet.files[0].path;
 }
 
-// A patch of a few bytes can stand for more than the disk holds, so the system stops the decoder at
-// `most_bytes`.
+// In the new process. A patch of a few bytes can stand for more than the disk holds, so the system stops the
+// decoder at `most_bytes`: from its first one on, for it may be faster than we are.
+[[noreturn]] static void become_decoder(char* const arguments[], u64 most_bytes) {
+    const rlimit limit = {most_bytes, most_bytes};
+    if (setrlimit(RLIMIT_FSIZE, &limit) == 0) execv(arguments[0], arguments);
+    _exit(NOT_STARTED);
+}
+
+// The status is 0 also where the system tells nobody how a child ended: what it wrote is checked anyway.
+static int wait_for_decoder(pid_t child) {
+    int status = 0;
+    for (pid_t ended = 0; ended == 0 || (ended < 0 && errno == EINTR);) {
+        if (given_up) kill(child, SIGKILL);
+        ended = waitpid(child, &status, WNOHANG);
+        if (ended == 0) std::this_thread::sleep_for(10ms);
+    }
+    return status;
+}
+
 static bool mod_run_xdelta3(const fs::path& decoder, const fs::path& source, const fs::path& patch,
                             const fs::path& output, u64 most_bytes, std::string& error) {
     const std::string words[] = {decoder, "-f", "-n", "-d", "-s", source, patch, output};
     std::vector<char*> arguments;
     for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
     arguments.push_back(nullptr);
-    pid_t child;
-    if (posix_spawn(&child, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0) {
-        error = "cannot start trusted xdelta3 decoder";
-        return false;
-    }
-    const rlimit limit = {most_bytes, most_bytes};
-    prlimit(child, RLIMIT_FSIZE, &limit, nullptr);
-    int status = 0; // stays so where the system tells nobody: what was written is checked anyway
-    for (pid_t ended = 0; ended == 0 || (ended < 0 && errno == EINTR);) {
-        if (given_up) kill(child, SIGKILL);
-        ended = waitpid(child, &status, WNOHANG);
-        if (ended == 0) std::this_thread::sleep_for(10ms);
-    }
+    const pid_t child = fork();
+    if (child == 0) become_decoder(arguments.data(), most_bytes);
+    const int status = child < 0 ? W_EXITCODE(NOT_STARTED, 0) : wait_for_decoder(child);
     if (status == 0) return true;
-    error = "trusted xdelta3 decoder failed";
+    error = status == W_EXITCODE(NOT_STARTED, 0) ? "cannot start trusted xdelta3 decoder"
+                                                 : "trusted xdelta3 decoder failed";
     return false;
 }
 
