@@ -66,6 +66,7 @@ void psx_load_delay_step(CpuContext* ctx, u32 address, u32 size, u32 rt, u32 mas
     ctx->load_overlap_reg |= arrived & 31;
     ctx->pending_load_reg = NO_LOAD_REG;
     psx_load_wait_states(ctx, address & 0x1FFFFFFF, size, 2, rt);
+    if (arrived == 0) note_moved_value(ctx);
 }
 
 // Whether the bus has to see every access.

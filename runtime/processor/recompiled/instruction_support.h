@@ -106,6 +106,7 @@ SUPPORT_ROUTINE void begin_ram_load(CpuContext* ctx, u32 rt, u32 mask) {
     ctx->load_latency = LOAD_LATENCY;
     charge_instruction(arrived == NO_LOAD_REG ? RAM_LOAD_CYCLES + 2 : RAM_LOAD_CYCLES);
     ctx->pending_load_reg = (u8)rt;
+    if (UNLIKELY(arrived == 0)) note_moved_value(ctx); // what waited for the GTE may leave its shadow there
 }
 
 SUPPORT_ROUTINE int load_delay_on(void) {

@@ -86,7 +86,8 @@ FORM_ROUTINE i32 start_elsehow(CpuContext* ctx, u32 pc, const ShadowedStart* sta
     if (arriving) {
         if (left || start->store_first || (start->instructions == 0 && !start->ends_shadow)) return -1;
         if (start->instructions == 0) {
-            saved = 2; // a load right behind another one
+            if (reg && ctx->load_latency) return -1; // a late value of the GTE, which this load may overtake
+            saved = 2;                               // a load right behind another one
         } else {
             i = 1; // arrives with the first instruction
             left = (reg | ctx->pending_load_reg) == ctx->pending_load_reg ? (u8)ctx->load_latency : 0;
