@@ -26,6 +26,7 @@
 #include <cstdio>
 #include <cstring>
 #include <iterator>
+
 i32 exception_nest;
 u32 exception_result;
 i32 rfe_seen;
@@ -34,6 +35,7 @@ u64 exception_epoch;
 HostFiber* exception_fiber;
 u32 exception_switch_back;
 jmp_buf checkpoint_jmp;
+TasksAtGte tasks_at_gte;
 
 namespace {
 
@@ -141,22 +143,18 @@ u32 undo_gte_step(CpuContext* ctx, u32 epc, u32 pc) {
     return pc == epc + 4 && (ctx->read32(epc) & 0xFE000000) == 0x4A000000 ? epc : pc;
 }
 
-// Tasks that a handler has put away like that. Where it keeps their records is not known, so the step is
+// Where a handler keeps the records of tasks that it has put away like that is not known, so the step is
 // undone when they come back.
-struct {
-    u32 pc, sp; // pc: of the command
-} tasks_at_gte[8];
-
 void undo_gte_step_of_task(CpuContext* ctx, const Delivery* d) {
-    static u32 newest;
-    for (auto& task : tasks_at_gte) {
+    auto& [newest, tasks] = tasks_at_gte;
+    for (auto& task : tasks) {
         if (!task.pc || ctx->resume_pc != task.pc + 4 || ctx->gpr[SP] != task.sp) continue;
         ctx->resume_pc = task.pc;
         task = {};
         break;
     }
     if (undo_gte_step(ctx, d->epc, d->epc + 4) == d->epc)
-        tasks_at_gte[++newest % std::size(tasks_at_gte)] = {d->epc, d->gpr[SP]};
+        tasks[++newest % std::size(tasks)] = {d->epc, d->gpr[SP]};
 }
 
 i32 restore_policy() {

@@ -42,6 +42,15 @@ void deliver_interrupt(CpuContext* ctx, u32 hint);
 void complete_deferred_switch(CpuContext* ctx);
 void forget_deferred_switch(void);
 
+// Tasks that a handler has put away where a GTE command had yet to run; saved with the machine.
+typedef struct TasksAtGte {
+    u32 newest;
+    struct {
+        u32 pc, sp; // pc: of the command; 0 = none
+    } tasks[8];
+} TasksAtGte;
+extern TasksAtGte tasks_at_gte;
+
 void psx_note_rfe(void);
 void psx_rfe_unwind(CpuContext* ctx);
 void psx_exception_return(void) __attribute__((noreturn));

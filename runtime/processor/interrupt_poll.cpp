@@ -287,6 +287,7 @@ void irq_state_reset() {
     i_stat = i_mask = frame_cycles = 0;
     dispatch_depth = 0;
     irq_poll_counters = {};
+    tasks_at_gte = {};
     poll_totals = {};
     sync_cause_ip2();
 }
