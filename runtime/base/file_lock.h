@@ -23,7 +23,8 @@ inline bool locked_by_another(int file, int kind = LOCK_EX) {
 // Some files have shared memory beside them, under this name and a sum of their path. Its lock counts as
 // well: the file's own disk may know none, and another file may have taken its place.
 constexpr char FILE_MEMORY[] = "card-journal-";
-std::string
-memory_name_of(const std::filesystem::path& file); // by whatever path; empty when there is no file
+// By whatever path; empty when there is no file.
+std::string memory_name_of(const std::filesystem::path& file);
+bool is_own_memory(int file); // every user of the computer can make some under that name
 
 bool in_use_by_another(const std::filesystem::path& file); // by one lock or the other

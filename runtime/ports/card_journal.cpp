@@ -28,11 +28,6 @@ struct JournalImage {
 // Where the system keeps such memory as files.
 static const char* const MEMORY_FOLDER = "/dev/shm";
 
-static bool is_own(int file) {
-    struct stat status;
-    return fstat(file, &status) == 0 && status.st_uid == geteuid() && (status.st_mode & 0777) == 0600;
-}
-
 static bool has_name(int file) {
     struct stat status;
     return fstat(file, &status) == 0 && status.st_nlink > 0;
@@ -44,7 +39,7 @@ static int open_locked(const std::string& name, bool& in_use) {
     for (int tries = 0; tries < 50; tries++) {
         const int file = shm_open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
         if (file < 0) return -1;
-        const bool own = is_own(file);
+        const bool own = is_own_memory(file);
         in_use = own && locked_by_another(file);
         if (own && !in_use && has_name(file)) return file;
         close(file);
@@ -135,7 +130,7 @@ static void remove_done_journals() {
                              ? shm_open(name.c_str(), O_RDWR | O_CLOEXEC, 0)
                              : -1;
         if (file < 0) continue;
-        if (is_own(file) && !locked_by_another(file) && has_name(file) && is_done(file))
+        if (is_own_memory(file) && !locked_by_another(file) && has_name(file) && is_done(file))
             shm_unlink(name.c_str());
         close(file);
     }

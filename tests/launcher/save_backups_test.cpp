@@ -16,6 +16,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -177,9 +178,10 @@ TEST_F(SaveBackups, StayAsTheyAreWhileAGameRuns) {
     const int memory = shm_open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     ASSERT_FALSE(locked_by_another(memory));
     EXPECT_EQ(DeleteSaves(task, *game), refused);
+    ASSERT_EQ(fchmod(memory, 0666), 0);
+    EXPECT_EQ(DeleteSaves(task, *game), "") << "what is open to all may be anybody's";
     close(memory);
     shm_unlink(name.c_str());
-    EXPECT_EQ(DeleteSaves(task, *game), "");
 }
 
 TEST_F(SaveBackups, LeaveWholeCardsWhenTheyAreKilled) {
