@@ -184,15 +184,12 @@ bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* imag
     return true;
 }
 
-static bool push_and_rename(int file, const std::string& name, const std::string& card, CardFlush& flush) {
+static bool push_new_file(int file, const std::string& name, const std::string& card, CardFlush& flush) {
     {
         const std::lock_guard guard(flush.mutex);
         flush.file = file, flush.name = name, flush.card = card;
     }
-    const bool pushed = push_bytes_to_disk(file);
-    const std::lock_guard guard(flush.mutex);
-    const bool skipped = std::exchange(flush.file, -1) < 0;
-    return pushed && (skipped || rename(name.c_str(), card.c_str()) == 0);
+    return push_bytes_to_disk(file);
 }
 
 // A name that says what the file is, and with which it can be chosen as a card.
@@ -212,28 +209,40 @@ static bool is_other(const std::string& file, const u8* newest, const CardJourna
            memcmp(image, newest, CARD_BYTES);
 }
 
-bool card_file_keep_other(const std::string& path, const u8* newest, const CardJournal& journal,
-                          std::string& kept, std::string& reason) {
-    const std::string real = real_path(path);
-    if (!is_other(real, newest, journal)) return true;
+// Players and programs that synchronise folders may have put another card there, or written to this one. That
+// is kept beside it, under the name in `kept`. False: it can't be, and must not be written over.
+static bool keep_other(const std::string& card, const u8* newest, const CardJournal& journal,
+                       std::string& kept, std::string& reason) {
+    if (!is_other(card, newest, journal)) return true;
     std::error_code error = std::make_error_code(std::errc::file_exists);
     for (int number = 1; number < 1000 && error == std::errc::file_exists; number++) {
-        const std::string name = other_name(real, number);
-        if (std::filesystem::copy_file(real, name, error)) {
+        const std::string name = other_name(card, number);
+        if (std::filesystem::copy_file(card, name, error)) {
             card_file_push_to_disk(kept = name);
             return true;
         }
         if (error != std::errc::file_exists)
             unlink(name.c_str()); // a part of it
-        else if (sha256_of_file(name) == sha256_of_file(real))
+        else if (sha256_of_file(name) == sha256_of_file(card))
             return true;
     }
     reason = "another program has put its own there, which can't be kept: " + error.message();
     return false;
 }
 
+// `ready` or not, the program's end leaves it alone from now on. It may have renamed it already, with a newer
+// image.
+static bool rename_new_file(bool ready, const std::string& name, const std::string& card, const u8* image,
+                            CardJournal& journal, CardFlush& flush) {
+    const std::lock_guard guard(flush.mutex);
+    const bool skipped = journal.outlives && std::exchange(flush.file, -1) < 0;
+    if (!ready || skipped) return ready;
+    card_journal_expect(journal, image);
+    return rename(name.c_str(), card.c_str()) == 0;
+}
+
 bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,
-                       CardFlush& flush, std::string& reason) {
+                       CardFlush& flush, std::string& kept, std::string& reason) {
     const std::string real = real_path(path);
     struct stat status;
     const bool exists = stat(real.c_str(), &status) == 0;
@@ -244,21 +253,24 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
     }
     std::string temporary = real;
     const int file = write_beside(temporary, image, exists ? status.st_mode & 0777 : 0644, reason);
-    card_journal_expect(journal, image);
-    const bool push = journal.outlives; // without a journal, the game waits for the file
-    if (file >= 0 && (push ? push_and_rename(file, temporary, real, flush)
-                           : rename(temporary.c_str(), real.c_str()) == 0)) {
+    // Without a journal, the game waits for the file.
+    const bool pushed = file >= 0 && (!journal.outlives || push_new_file(file, temporary, real, flush));
+    if (file >= 0 && !pushed) reason = last_error();
+    // Just before the card's file changes: the disk may have taken its time until here.
+    const bool may_write = keep_other(real, image, journal, kept, reason);
+    if (rename_new_file(may_write && pushed, temporary, real, image, journal, flush)) {
         card_journal_confirm(journal);
         card_file_unlock(lock);
         lock = file;
         return true;
     }
+    if (may_write && pushed) reason = last_error();
     if (file >= 0) {
-        reason = last_error();
         unlink(temporary.c_str());
         close(file);
     }
-    if (!exists) return false;
+    if (!exists || !may_write) return false;
+    card_journal_expect(journal, image);
     const bool written = overwrite_in_place(real, image, reason);
     if (written) card_journal_confirm(journal);
     return written;

@@ -33,12 +33,8 @@ struct CardFlush {
 // its bytes to the disk, but kills who waits for them. False when there is no such file or it can't be done.
 bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image);
 
-// Players and programs that synchronise folders may have put another card there, or written to this one. That
-// is kept beside it, under the name in `kept`. False: it can't be, and must not be written over.
-bool card_file_keep_other(const std::string& path, const u8* newest, const CardJournal& journal,
-                          std::string& kept, std::string& reason);
-
-// Puts the image in the file's place. It may still have to be pushed to the disk.
+// Puts the image in the file's place. It may still have to be pushed to the disk. A card that another program
+// has put there meanwhile is kept beside it, under the name in `kept`.
 bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,
-                       CardFlush& flush, std::string& reason);
+                       CardFlush& flush, std::string& kept, std::string& reason);
 void card_file_push_to_disk(const std::string& path);

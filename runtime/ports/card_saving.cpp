@@ -71,8 +71,7 @@ static bool write_newest(u32 card, std::unique_lock<std::mutex>& guard) {
     guard.unlock();
     std::string reason, kept;
     const bool written =
-        card_file_keep_other(saving.path, image.data(), saving.journal, kept, reason) &&
-        card_file_replace(saving.path, image.data(), saving.lock, saving.journal, saving.flush, reason);
+        card_file_replace(saving.path, image.data(), saving.lock, saving.journal, saving.flush, kept, reason);
     if (!kept.empty()) tell_kept(card, kept);
     if (written) reason.clear();
     tell(card, reason);

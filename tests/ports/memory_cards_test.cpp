@@ -35,9 +35,11 @@ namespace fs = std::filesystem;
 // A disk that takes its time for every new file, and a kill just before or after the card is replaced.
 static useconds_t disk_pause, flush_pause;
 static enum { NEVER, BEFORE, AFTER } killed;
-static bool on_disk, renamed_early; // the new file's bytes; it got the card's name before
+static bool on_disk, renamed_early;        // the new file's bytes; it got the card's name before
+static std::function<void()> during_flush; // once
 extern "C" int fdatasync(int file) {
     usleep(flush_pause);
+    if (const auto others = std::exchange(during_flush, nullptr)) others();
     on_disk = true;
     return (int)syscall(SYS_fdatasync, file);
 }
@@ -439,7 +441,15 @@ TEST_F(MemoryCards, CardThatWasReplacedDuringPlayIsKept) {
 
     play_on(4);
     EXPECT_EQ(shown, "") << "nobody else was there";
-    EXPECT_EQ(files(), "card1.mcd card1.other.mcd card1.other2.mcd card2.mcd ");
+
+    others[100 * 128] = 'p';
+    during_flush = [&] { // just while the game's save is on its way to the disk
+        write_file(folder + "/new", others);
+        syscall(SYS_renameat2, AT_FDCWD, (folder + "/new").c_str(), AT_FDCWD, card(1).c_str(), 0);
+    };
+    play_on(5);
+    EXPECT_EQ(read_file(folder + "/card1.other3.mcd"), others);
+    EXPECT_EQ(files(), "card1.mcd card1.other.mcd card1.other2.mcd card1.other3.mcd card2.mcd ");
 }
 
 TEST_F(MemoryCards, OnlyWhatKilledProgramsLeftIsRemoved) {
