@@ -5,6 +5,7 @@
 #include "base/host_services.h"
 #include "base/own_files.h"
 #include "base/replace_file.h"
+#include "base/system_programs.h"
 #include "bios/bios_call_hook.h"
 #include "bios/bios_images.h"
 #include "board/guest_address.h"
@@ -83,7 +84,9 @@ static pid_t start_program(const std::vector<std::string>& command,
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
     pid_t child;
-    return posix_spawn(&child, arguments[0], actions, nullptr, arguments.data(), environ) ? -1 : child;
+    const int failure =
+        posix_spawn(&child, arguments[0], actions, nullptr, arguments.data(), system_environment().data());
+    return failure ? -1 : child;
 }
 
 // -1 when it did not start or was killed.

@@ -6,6 +6,7 @@
 #include "base/checksums.h"
 #include "base/file_content.h"
 #include "base/replace_file.h"
+#include "base/system_programs.h"
 #include "disc/cue_sheet.h"
 #include "disc/disc_selection.h"
 
@@ -55,9 +56,9 @@ static fs::path mod_stock_image_source(const fs::path& disc, std::string& error)
 
 // In the new process. A patch of a few bytes can stand for more than the disk holds, so the system stops the
 // decoder at `most_bytes`: from its first one on, for it may be faster than we are.
-[[noreturn]] static void become_decoder(char* const arguments[], u64 most_bytes) {
+[[noreturn]] static void become_decoder(char* const arguments[], char* const environment[], u64 most_bytes) {
     const rlimit limit = {most_bytes, most_bytes};
-    if (setrlimit(RLIMIT_FSIZE, &limit) == 0) execv(arguments[0], arguments);
+    if (setrlimit(RLIMIT_FSIZE, &limit) == 0) execve(arguments[0], arguments, environment);
     _exit(NOT_STARTED);
 }
 
@@ -78,8 +79,9 @@ static bool mod_run_xdelta3(const fs::path& decoder, const fs::path& source, con
     std::vector<char*> arguments;
     for (const std::string& word : words) arguments.push_back(const_cast<char*>(word.c_str()));
     arguments.push_back(nullptr);
+    const std::vector<char*> environment = system_environment();
     const pid_t child = fork();
-    if (child == 0) become_decoder(arguments.data(), most_bytes);
+    if (child == 0) become_decoder(arguments.data(), environment.data(), most_bytes);
     const int status = child < 0 ? W_EXITCODE(NOT_STARTED, 0) : wait_for_decoder(child);
     if (status == 0) return true;
     error = status == W_EXITCODE(NOT_STARTED, 0) ? "cannot start trusted xdelta3 decoder"

@@ -2,6 +2,7 @@
 
 #include "base/host_services.h"
 #include "base/start_thread.h"
+#include "base/system_programs.h"
 #include "overlays/library_cache.h"
 #include "overlays/overlays.h"
 
@@ -24,6 +25,7 @@
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -136,7 +138,8 @@ void read_output(int pipe, pid_t pid) {
 }
 
 // Calls nothing but the kernel: it runs in the parent's memory until it becomes the shell.
-[[noreturn]] void become_compiler(int output, pid_t parent, const char* folder, char* const* words) {
+[[noreturn]] void become_compiler(int output, pid_t parent, const char* folder, char* const* words,
+                                  char* const* environment) {
     setpgid(0, 0);
     setpriority(PRIO_PROCESS, 0, 10);
     prctl(PR_SET_PDEATHSIG, SIGTERM);
@@ -147,7 +150,7 @@ void read_output(int pipe, pid_t pid) {
     dup2(output, 1);
     dup2(output, 2);
     if (nothing > 2) close(nothing);
-    execv("/bin/sh", words);
+    execve("/bin/sh", words, environment);
     _exit(127);
 }
 
@@ -156,11 +159,12 @@ pid_t start_child(int output) {
     char shell[] = "sh", option[] = "-c";
     char* const words[] = {shell, option, command.data(), nullptr};
     const char* const folder = working_folder.c_str();
+    const std::vector<char*> environment = system_environment();
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
     const pid_t pid = vfork(); // a copy of the emulated machine's pages would cost several milliseconds
 #pragma GCC diagnostic pop
-    if (pid == 0) become_compiler(output, parent, folder, words);
+    if (pid == 0) become_compiler(output, parent, folder, words, environment.data());
     return pid;
 }
 

@@ -70,6 +70,16 @@ TEST_F(CompileRunner, WhatCountsAsASuccess) {
     }
 }
 
+// Steam names libraries of its own for games, with which a compiler may not run.
+TEST_F(CompileRunner, GetsTheSystemsLibraries) {
+    setenv("LD_LIBRARY_PATH", folder.path.c_str(), 1);
+    overlay_autocompile_configure("exit ${LD_LIBRARY_PATH+3}", folder.path);
+    start();
+    ASSERT_TRUE(finish());
+    EXPECT_EQ(status("last_exit"), 0);
+    unsetenv("LD_LIBRARY_PATH");
+}
+
 TEST_F(CompileRunner, PausesGrowAndTheThirdFailureSaysSo) {
     overlay_autocompile_configure("echo broken; false", folder.path);
     testing::internal::CaptureStdout();

@@ -8,6 +8,7 @@
 #include <SDL3/SDL_messagebox.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 
 #include <spawn.h>
@@ -26,6 +27,7 @@ bool show_message_of_parent(int argc, char** argv) {
     if (argc != 5 || strcmp(argv[1], OPTION) != 0) return false;
     signal(SIGTERM, [](int) { kill(0, SIGKILL); }); // the whole group
     prctl(PR_SET_PDEATHSIG, SIGTERM);
+    unsetenv("LD_LIBRARY_PATH"); // Steam's, for games: the desktop's dialogs may not run with those
     show(argv[2], argv[3], !strcmp(argv[4], "warning"));
     return true;
 }
