@@ -8,7 +8,6 @@
 #include "work/desktop.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 
 namespace cvf::hub {
@@ -16,12 +15,6 @@ namespace cvf::hub {
 using dash::Rows;
 
 const OtherGames* other_games;
-
-static void ShowFolder(const std::string& path) {
-    std::error_code ignored;
-    std::filesystem::create_directories(path, ignored);
-    OpenFolder(path);
-}
 
 static void ChangeSaves(GameState& state, const char* status, const char* outcome, Task::Body body) {
     if (state.backup_task.Start(status, std::move(body))) state.backup_outcome = outcome;

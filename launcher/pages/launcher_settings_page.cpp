@@ -6,7 +6,6 @@
 #include "dash/sounds.h"
 #include "updates/install_release.h"
 #include "updates/releases.h"
-#include "work/desktop.h"
 
 namespace cvf::hub {
 
@@ -70,7 +69,7 @@ static void DrawAbout(Rows& rows) {
     rows.Info("Version", Hub().version);
     if (!Hub().art_base_url.empty()) rows.Info("Game art", "SteamGridDB");
     if (rows.Link("Open the launcher folder", "Where the games, backups and cached art are kept.", ""))
-        OpenFolder(DataRoot());
+        ShowFolder(DataRoot());
 }
 
 void DrawLauncherSettings(App& app) {

@@ -1,6 +1,10 @@
 #include "pages/pages.h"
 
 #include "dash/drawing.h"
+#include "dash/overlays.h"
+#include "work/desktop.h"
+
+#include <filesystem>
 
 namespace cvf::hub {
 
@@ -11,6 +15,12 @@ void AddPages(App& app) {
     app.pages[(size_t)Page::Install] = DrawInstallPage;
     app.pages[(size_t)Page::GameSettings] = DrawGameSettingsPage;
     app.pages[(size_t)Page::Settings] = DrawLauncherSettings;
+}
+
+void ShowFolder(const std::string& path) {
+    std::error_code ignored;
+    std::filesystem::create_directories(path, ignored);
+    if (!OpenFolder(path)) dash::ShowMessage("This folder can't be shown from here. It is " + path, true);
 }
 
 void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at, float size) {

@@ -16,6 +16,8 @@ void AddPages(App& app);
 
 void DrawSupportedCard(const GameInfo& game, ImVec2 position, float width); // units wide
 
+void ShowFolder(const std::string& path); // in the desktop's own window
+
 // What goes on with a game, in red after a failure, with a bar below it while a job runs.
 void DrawStateLine(const App& app, int game, const std::string& line, ImVec2 at, float size);
 

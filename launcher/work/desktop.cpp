@@ -52,11 +52,12 @@ std::optional<std::string> OpenFolderDialog(const std::string& title) {
                {"kdialog", "--title", title, "--getexistingdirectory", "."});
 }
 
-void OpenFolder(const std::string& path) {
+bool OpenFolder(const std::string& path) {
     std::filesystem::path target = AbsolutePath(path); // so it can't be taken for an option
     std::error_code ignored;
     if (std::filesystem::is_regular_file(target, ignored)) target = target.parent_path();
-    StartAndForget({.arguments = {"xdg-open", target.string()}, .without = for_games_only, .quiet = true});
+    return StartAndForget(
+        {.arguments = {"xdg-open", target.string()}, .without = for_games_only, .quiet = true});
 }
 
 bool OpenUrl(const std::string& address) {

@@ -19,8 +19,9 @@ std::optional<std::string> OpenFileDialog(const std::string& title, const std::v
                                           const std::function<bool()>& cancelled = {});
 std::optional<std::string> OpenFolderDialog(const std::string& title);
 
-// These don't wait. A file's folder is shown; only addresses of web pages and of Steam are opened.
-void OpenFolder(const std::string& path);
+// These don't wait; false: this desktop has no program for it. A file's folder is shown; only addresses of
+// web pages and of Steam are opened.
+bool OpenFolder(const std::string& path);
 bool OpenUrl(const std::string& address);
 
 // The first line that a program prints. `ran` tells whether it gave an answer at all (status 0, or

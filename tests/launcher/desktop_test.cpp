@@ -29,3 +29,13 @@ TEST(Desktop, ShowsFilesNamedInCapitals) {
     setenv("PATH", path.c_str(), 1);
     unsetenv("PLAYERS_FILE");
 }
+
+TEST(Desktop, TellsWhereItCanShowNoFolders) {
+    const TempFolder folder;
+    const std::string path = getenv("PATH");
+    setenv("PATH", folder.path.c_str(), 1);
+    EXPECT_FALSE(cvf::OpenFolder(folder.path));
+    std::filesystem::permissions(folder.write("xdg-open", "#!/bin/sh\n"), std::filesystem::perms(0755));
+    EXPECT_TRUE(cvf::OpenFolder(folder.path));
+    setenv("PATH", path.c_str(), 1);
+}
