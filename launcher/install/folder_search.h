@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -26,17 +27,22 @@ struct SearchRoot {
 // folder deep, and the drives.
 std::vector<SearchRoot> UsualRoots(const std::vector<std::string>& home_folders, int depth, int mnt_depth);
 
-void WalkFolders(const std::vector<SearchRoot>& roots, const std::atomic<bool>& stop,
-                 const std::function<void(const std::filesystem::path& file)>& visit);
+// Visits the files below the roots, on a thread of its own. Whatever keeps that waiting for longer than
+// `patience`, like a network drive that never answers, is left behind, and another thread with a new visitor
+// goes on.
+using FileVisit = std::function<void(const std::filesystem::path& file)>;
+void WalkFolders(const std::vector<SearchRoot>& roots, const std::shared_ptr<const std::atomic<bool>>& stop,
+                 const std::function<FileVisit()>& visitor, std::chrono::milliseconds patience);
 
 template <class Found> // has a path
 class FolderSearch {
   public:
     using Examine = std::function<std::optional<Found>(const std::filesystem::path& file)>;
 
-    // Both are asked anew for each search, on its thread.
-    FolderSearch(std::function<std::vector<SearchRoot>()> roots, std::function<Examine()> examiner)
-        : roots(std::move(roots)), examiner(std::move(examiner)) {}
+    // Both are asked anew for each search, on its threads. A drive may have to wake up first.
+    FolderSearch(std::function<std::vector<SearchRoot>()> roots, std::function<Examine()> examiner,
+                 std::chrono::milliseconds patience = std::chrono::seconds(10))
+        : roots(std::move(roots)), examiner(std::move(examiner)), patience(patience) {}
     FolderSearch(const FolderSearch&) = delete;
     // Ends a search early. Nobody waits for it: a network drive that is away holds it for ever.
     ~FolderSearch() { search->stop = true; }
@@ -46,8 +52,8 @@ class FolderSearch {
         if (search->running || search->done) return;
         search->running = true;
         try {
-            std::thread([its = search, roots = roots, examiner = examiner] {
-                Search(*its, roots(), examiner());
+            std::thread([its = search, roots = roots, examiner = examiner, patience = patience] {
+                Search(its, roots(), examiner, patience);
             }).detach();
         } catch (const std::system_error&) { // no thread to be had: the player may search again
             search->running = false;
@@ -72,32 +78,49 @@ class FolderSearch {
   private:
     struct Record { // the search's own, too
         std::atomic<bool> running = false, stop = false, done = false;
-        std::mutex mutex; // of the results
+        std::mutex mutex; // of the following
         std::vector<Found> results;
+        unsigned search = 0;    // the newest one's number
+        bool are_older = false; // the results, than that search
 
-        void Publish(const std::vector<Found>& found) {
+        unsigned Begin() {
             const std::lock_guard lock(mutex);
-            results = found;
+            are_older = true;
+            return ++search;
+        }
+        void RemoveOlder() {
+            if (std::exchange(are_older, false)) results.clear();
+        }
+        void Add(unsigned number, Found find) { // a file may lie below two roots
+            const std::lock_guard lock(mutex);
+            if (number != search) return; // a drive has answered very late
+            RemoveOlder();
+            if (std::none_of(results.begin(), results.end(),
+                             [&](const Found& other) { return other.path == find.path; }))
+                results.push_back(std::move(find));
+        }
+        void End() {
+            const std::lock_guard lock(mutex);
+            RemoveOlder();
         }
     };
 
-    static void Search(Record& record, const std::vector<SearchRoot>& roots, const Examine& examine) {
-        std::vector<Found> found; // a file may lie below two roots
-        WalkFolders(roots, record.stop, [&](const std::filesystem::path& file) {
-            std::optional<Found> find = examine(file);
-            if (!find || std::any_of(found.begin(), found.end(),
-                                     [&](const Found& other) { return other.path == find->path; }))
-                return;
-            found.push_back(std::move(*find));
-            record.Publish(found);
-        });
-        record.Publish(found);
-        record.done = true;
-        record.running = false;
+    static void Search(const std::shared_ptr<Record>& record, const std::vector<SearchRoot>& roots,
+                       const std::function<Examine()>& examiner, std::chrono::milliseconds patience) {
+        const auto visitor = [record, examiner, number = record->Begin()]() -> FileVisit {
+            return [record, number, examine = examiner()](const std::filesystem::path& file) {
+                if (std::optional<Found> find = examine(file)) record->Add(number, std::move(*find));
+            };
+        };
+        WalkFolders(roots, {record, &record->stop}, visitor, patience);
+        record->End();
+        record->done = true;
+        record->running = false;
     }
 
     const std::function<std::vector<SearchRoot>()> roots;
     const std::function<Examine()> examiner;
+    const std::chrono::milliseconds patience;
     const std::shared_ptr<Record> search = std::make_shared<Record>();
 };
 

@@ -20,6 +20,9 @@
 
 #include <dirent.h>
 #include <dlfcn.h>
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -32,6 +35,7 @@
 #include <future>
 #include <map>
 #include <memory>
+#include <set>
 #include <thread>
 
 using namespace cvf;
@@ -423,6 +427,43 @@ TEST(FolderSearch, NobodyWaitsForADriveThatIsAway) {
     const auto end = std::async(std::launch::async, [&] { search.reset(); });
     EXPECT_EQ(end.wait_for(std::chrono::minutes(1)), std::future_status::ready);
     comes_back.set_value();
+}
+
+// As network drives do whose server has gone: the system waits for them for ever.
+TEST(FolderSearch, FindsWhatLiesBehindADriveThatNeverAnswers) {
+    const TempFolder home;
+    const std::string drive = home.path / "b/drive";
+    fs::create_directories(drive);
+    for (const char* name : {"a/one", "b/two", "c/three"}) home.write(name, "");
+    const int server = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+    const std::string options = "rootmode=40000,user_id=0,group_id=0,fd=" + std::to_string(server);
+    if (server < 0 || unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+        mount("drive", drive.c_str(), "fuse", 0, options.c_str()) != 0)
+        GTEST_SKIP() << "no right to mount";
+    struct Names : FolderSearch<SlowFind> {
+        using FolderSearch::FolderSearch;
+        std::set<std::string> Found() {
+            std::set<std::string> names;
+            for (const SlowFind& find : ResultsWhere([](const SlowFind&) { return true; }))
+                names.insert(fs::path(find.path).filename());
+            return names;
+        }
+    };
+    const auto roots = [&] {
+        std::vector<SearchRoot> folders = {{drive, 1}};
+        for (const char* name : {"a", "b", "c"}) folders.push_back({home.path / name, 1});
+        return folders;
+    };
+    const auto examiner = [] { return [](const fs::path& file) { return std::optional(SlowFind{file}); }; };
+    Names search(roots, examiner, std::chrono::milliseconds(200));
+    const std::set<std::string> all = {"one", "two", "three"};
+    for (int tries = 0; tries < 2; tries++) {
+        search.Rescan();
+        while (search.IsRunning()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        EXPECT_EQ(search.Found(), all);
+    }
+    umount2(drive.c_str(), MNT_DETACH);
+    close(server);
 }
 
 TEST(DiscFinder, IsQuickWhereManyDiscsLieTogether) {
