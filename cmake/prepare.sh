@@ -90,8 +90,12 @@ make_library() (
   fetch_source "$package" "$version" "$release"
   made=$(dpkg-parsechangelog -l "$package"-*/debian/changelog -S Version)
   made=$package-${made#*:}
-  # PulseAudio names no default device when the last one goes, and SDL would crash.
-  find . -name SDL_pulseaudio.c -exec sed -i -E 's/i->default_(sink|source)_name/(& ? & : "")/g' {} +
+  # PulseAudio names no default device when the last one goes, and SDL would crash. When several go at once, two threads of
+  # SDL 3 would wait for each other for ever, unless a third one forgets the device.
+  local forget='SDL_AudioDeviceDisconnected(SDL_FindPhysicalAudioDeviceByCallback(FindAudioDeviceByIndex, index))'
+  find . -name SDL_pulseaudio.c -exec sed -i -E -e 's/i->default_(sink|source)_name/(& ? & : "")/g' \
+    -e 's/SDL_AudioDeviceDisconnected\(SDL_Find.*/SDL_DetachThread(SDL_CreateThread(Forget, "Forget", (void *)(uintptr_t)idx));/' \
+    -e "s/^static bool FindAudioDeviceByPath/static int SDLCALL Forget(void *index) { $forget; return 0; }\n&/" {} +
   if [ "$package" = imgui ]; then
     mv "$package"-*/ installed
   else
