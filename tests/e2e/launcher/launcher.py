@@ -81,11 +81,15 @@ def move_the_mouse_slowly(launcher):
 
 
 def leave_full_screen(desktop, launcher):
+    """And back again; answers where the window stood."""
     for fullscreen in False, True:
         desktop.xdotool("key", "F11")
         wait_until(lambda: desktop.covers_the_screen(launcher.window) == fullscreen, f"full screen {fullscreen} after F11")
         launcher.wait_for_rest()
         desktop.picture(f"0_fullscreen_{fullscreen}.png")
+        if not fullscreen:
+            place = desktop.xdotool("getwindowgeometry", launcher.window)
+    return place
 
 
 def games():
@@ -260,7 +264,7 @@ def to_the_race_and_back(desktop):
     hands = Pad(out / "game.script")
     launcher = Launcher(desktop, HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
     desktop.picture("0_first.png")
-    leave_full_screen(desktop, launcher)
+    place = leave_full_screen(desktop, launcher)
     install_the_disc(launcher)
     move_the_mouse_slowly(launcher)
     launcher.press("a", "5_note")
@@ -287,6 +291,8 @@ def to_the_race_and_back(desktop):
     if games():
         fail("the button that ended the game has started it again")
     click_settings(desktop, launcher)
+    if leave_full_screen(desktop, launcher) != place:
+        fail("beside full screen the window has another place after a game")
     launcher.pad.press("b", *["right"] * 6, "a")  # home, Exit
     if launcher.process.wait(240):
         fail(f"the launcher ended with {launcher.process.returncode}")
