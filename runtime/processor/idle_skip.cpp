@@ -94,6 +94,25 @@ static int idle_round(const CpuContext* ctx) {
     return confirmed;
 }
 
+// Whether the loop at `pc` does nothing with its counter but count and compare it with zero. Any other end
+// would be skipped, too.
+static bool counts_to_zero(u32 pc, u32 counter) {
+    enum : u32 { BRANCH_BY_SIGN = 1, ADDIU = 9, INSTRUCTIONS_MAX = 64 };
+    bool closed = false;
+    for (u32 at = pc, end = pc + 4 * INSTRUCTIONS_MAX; at != end; at += 4) {
+        const u32 word = psx_read32(at), opcode = word >> 26, s = word >> 21 & 31;
+        const u32 t = opcode == BRANCH_BY_SIGN ? 0 : word >> 16 & 31;
+        const bool branches = opcode == BRANCH_BY_SIGN || (opcode >= 4 && opcode < 8);
+        if (branches && at + 4 + 4 * (u32)(i32)(i16)word == pc) {
+            closed = true;
+            end = at + 8; // behind its slot
+        }
+        const bool counts = opcode == ADDIU && s == t, looks_for_zero = branches && (!s || !t);
+        if ((s == counter || t == counter) && !counts && !looks_for_zero) return false;
+    }
+    return closed;
+}
+
 // Cycles until something can interrupt the wait.
 static u32 interrupt_horizon() {
     return std::min({frame_cycles_remaining(), root_counters_cycles_to_event(i_mask),
@@ -109,6 +128,7 @@ static void idle_jump(CpuContext* ctx) {
     if (idle.round_cycles >= horizon) return;
     u64 rounds = ((u64)horizon + idle.round_cycles - 1) / idle.round_cycles;
     if (idle.counter > 0) {
+        if (!counts_to_zero(idle.poll_pc, (u32)idle.counter)) return;
         u32& counter = ctx->gpr[idle.counter];
         // The loop itself sees the counter end, some only when it is below zero.
         rounds = std::min<u64>(rounds, (i32)counter > 0 ? counter - 1 : 0);

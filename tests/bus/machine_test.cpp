@@ -302,28 +302,37 @@ TEST_F(Machine, FramesGoOnWhenAHandlerTakesTooLong) {
 TEST_F(Machine, IdleLoopsAreSkippedWhole) {
     setenv("PSX_IDLE_SKIP", "1", 1);
     i_mask = 1 << IRQ_VBLANK;
+    enum : u32 { TO_ZERO = 0x1500FFFD, BELOW_ZERO = 0x0501FFFD, TO_T1 = 0x1509FFFD }; // bne, bgez, bne
     struct {
         u32 start;
-        bool below_zero, geometry; // it gives up later, or gives the coprocessor something to do
-    } const loops[] = {{1000000, false, false}, {500, false, false}, {6, true, false}, {500, false, true}};
+        i32 end;
+        u32 branch, test; // in the loop's code
+        bool skipped, geometry = false;
+    } const loops[] = {{1000000, 0, TO_ZERO, 0, true},
+                       {500, 0, TO_ZERO, 0, true},
+                       {6, -1, BELOW_ZERO, 0, true},
+                       {500, 0, TO_ZERO, 0, false, true}, // gives the coprocessor something to do
+                       {500, 100, TO_T1, 0, false},
+                       {500, 100, 0x1440FFFD, 0x29020065, false}}; // slti v0, t0, 101; bne v0
     for (const auto& loop : loops) {
+        const u32 code[] = {0x2508FFFF, loop.test, loop.branch, 0}; // addiu t0, t0, -1
+        for (u32 i = 0; i < 4; i++) psx_write32(0x80010000 + 4 * i, code[i]);
         i_stat = 0;
         psx_clock_reset();
         frame_cycles = 0;
         i32 counter = (i32)loop.start;
         u32 rounds = 0;
-        for (; !(i_stat & i_mask) && (loop.below_zero ? counter >= 0 : counter != 0); rounds++) {
+        for (; !(i_stat & i_mask) && counter != loop.end; rounds++) {
             psx_charge_cycles(20);
             if (loop.geometry) cpu->gte_free_cycle = cycle_counter + 5;
             cpu->gpr[8] = (u32)--counter;
             psx_idle_skip(cpu, 0x80010000);
             counter = (i32)cpu->gpr[8];
         }
-        EXPECT_TRUE(loop.geometry ? rounds == loop.start : rounds < 60) << rounds;
+        EXPECT_EQ(rounds < 60, loop.skipped) << rounds;
         EXPECT_EQ((loop.start - (u32)counter) * 20, cycle_counter);
         EXPECT_LE(cycle_counter, cycles_per_frame + 40);
-        EXPECT_TRUE(loop.start == 1000000 ||
-                    counter == (loop.below_zero ? -1 : 0)); // as the loop itself sees
+        EXPECT_TRUE(loop.start == 1000000 || counter == loop.end); // as the loop itself sees
     }
 }
 
