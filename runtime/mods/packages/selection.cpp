@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <set>
 #include <sstream>
 
 #include <fmt/format.h>
@@ -42,6 +43,15 @@ static Values read_resource_paths(const toml::value& entry) {
         paths[id] = path.as_string();
     }
     return paths;
+}
+
+// A misspelt key chooses nothing, and is gone with the next save.
+static void find_unknown_keys(const toml::value& table, const char* what, const std::set<std::string>& known,
+                              std::vector<std::string>& warnings) {
+    std::set<std::string> unknown; // the library's tables have no order
+    for (const auto& [key, value] : table.as_table())
+        if (!known.contains(key)) unknown.insert(key);
+    for (const std::string& key : unknown) warnings.push_back(fmt::format("unknown key {} in {}", key, what));
 }
 
 // Answers the package's name if the entry chooses anything for it.
@@ -119,11 +129,22 @@ bool ModPackageManager::load_state(std::string* error) {
         const toml::value state = read_toml_file(path);
         i64 format_version = read_integer(state, "format_version");
         require(format_version == 1 || format_version == 2, "unsupported state format_version");
-        for (const toml::value& entry : find_entries(state, "package"))
-            find_idle_choice(read_package_choice(entry, selections));
+        find_unknown_keys(state, "the file", {"format_version", "package", "feature"}, state_warnings);
+        for (const toml::value& entry : find_entries(state, "package")) {
+            const std::string id = read_package_choice(entry, selections);
+            find_idle_choice(id);
+            find_unknown_keys(entry, "[[package]]", {"id", "version", "enabled", "values"}, state_warnings);
+            const toml::value* const enabled = find_key(entry, "enabled");
+            if (enabled && !enabled->is_boolean())
+                state_warnings.push_back(
+                    fmt::format("enabled of {} must be true or false, without quotes", id));
+        }
         if (format_version == 2)
-            for (const toml::value& entry : find_entries(state, "feature"))
+            for (const toml::value& entry : find_entries(state, "feature")) {
                 read_feature_choice(entry, selections);
+                find_unknown_keys(entry, "[[feature]]",
+                                  {"package_id", "id", "enabled", "values", "resources"}, state_warnings);
+            }
         find_unknown_names();
         return true;
     } catch (const std::exception& fault) {
