@@ -59,6 +59,9 @@ static std::optional<Release> ReadRelease(const Members& members, const std::str
     release.version = JsonMemberString(members, "tag_name");
     if (release.version.starts_with(tag_prefix)) release.version.erase(0, tag_prefix.size());
     if (release.version.empty() || release.version[0] < '0' || release.version[0] > '9') return {};
+    // No tag has blanks. The settings wouldn't keep them, and it would be installed at every start.
+    if (std::ranges::any_of(release.version, [](char c) { return (unsigned char)c <= ' ' || c == 127; }))
+        return {};
     if (IsTrue(members, "draft")) return {};
     const bool is_prerelease = IsTrue(members, "prerelease") || IsPrereleaseVersion(release.version);
     if (is_prerelease && !include_prereleases) return {};

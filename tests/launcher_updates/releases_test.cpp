@@ -57,10 +57,10 @@ static std::string ReleaseText(const std::string& tag, const std::string& more =
 }
 
 TEST(Releases, NewestUsableOneIsFound) {
-    const std::string list = "[7," + ReleaseText("p-v1.4.0") + "," + ReleaseText("p-v1.10.0") + "," +
-                             ReleaseText("v2.0.0") + "," + ReleaseText("p-v3.0", R"("draft":true,)") + "," +
-                             ReleaseText("p-v1.11", R"("prerelease":true,)") + "," +
-                             ReleaseText("p-v1.12-rc1") + "]";
+    const std::string list =
+        "[7," + ReleaseText("p-v1.4.0") + "," + ReleaseText("p-v1.10.0") + "," + ReleaseText("v2.0.0") + "," +
+        ReleaseText("p-v2.0.0 ") + "," + ReleaseText("p-v3.0", R"("draft":true,)") + "," +
+        ReleaseText("p-v1.11", R"("prerelease":true,)") + "," + ReleaseText("p-v1.12-rc1") + "]";
     const auto stable = ParseReleases(list, "*.zip", "p-v", false);
     ASSERT_TRUE(stable);
     EXPECT_EQ(stable->version, "1.10.0");
