@@ -23,36 +23,19 @@ static void* Reallocate(void* piece, size_t size) {
 #include <stb/stb_image.h>
 #pragma GCC diagnostic pop
 
+#include "base/jpeg_tables.h"
+
 #include <algorithm>
 #include <array>
 #include <climits>
 
 namespace cvf::hub {
 
-// stb_image has room for 256 codes in each Huffman table of a JPEG and doesn't ask how many there are.
-static bool HasSoundTables(const std::string& jpeg) {
-    const auto byte = [&](size_t i) { return i < jpeg.size() ? (size_t)(uint8_t)jpeg[i] : 0; };
-    for (size_t at = jpeg.find('\xFF'); at < jpeg.size(); at = jpeg.find('\xFF', at)) {
-        while (byte(at) == 0xFF) at++;
-        const size_t marker = byte(at++);
-        if (marker < 0xC0 || (marker >= 0xD0 && marker <= 0xD9)) continue; // no segment follows
-        const size_t end = at + byte(at) * 256 + byte(at + 1);
-        for (size_t table = at + 2; marker == 0xC4 && table < end;) {
-            size_t codes = 0;
-            for (size_t i = 1; i <= 16; i++) codes += byte(table + i);
-            if (codes > 256) return false;
-            table += 17 + codes;
-        }
-        at = end;
-    }
-    return true;
-}
-
 static const long long greatest_picture = 1 << 24; // pixels
 
 bool DecodeImageRgba(const std::string& bytes, int* width, int* height, std::vector<uint8_t>* rgba) {
     int w, h, channels;
-    if (bytes.size() > INT_MAX || (bytes.starts_with('\xFF') && !HasSoundTables(bytes))) return false;
+    if (bytes.size() > INT_MAX || !jpeg_tables_fit(bytes)) return false;
     if (!stbi_info_from_memory((const stbi_uc*)bytes.data(), (int)bytes.size(), &w, &h, &channels) ||
         (long long)w * h > greatest_picture)
         return false;
