@@ -61,6 +61,7 @@ def word(number):
 
 
 def add_record(images, record):
+    """Changes nothing for a damaged one."""
     data = base64.b64decode(record["bytes_b64"])
     start = int(record["load_addr"], 16) - KSEG0
     if not 0 <= start <= RAM_BYTES_MAX - len(data):
@@ -105,7 +106,10 @@ def read_captures(store, memory):
             name = hashlib.sha256(text).hexdigest()
             if name not in read:
                 for record in json.loads(text):
-                    add_record(images, record)
+                    try:
+                        add_record(images, record)
+                    except DAMAGE as error:
+                        print(f"{path}: a piece of code left out ({error})", flush=True)
             read |= {name} if path == store else {name, os.path.basename(path)}
         except DAMAGE as error:
             print(f"{path}: left out ({error})", flush=True)

@@ -59,7 +59,7 @@ for number, larger in ((r'"segment": ', "9"), (r'"words": {"', "99"), (r'"words"
     assert compile_cache()[1] == [3, 5], f"{number}: the compiler works on"
 odd = record(3, 2)
 odd["dispatch_entry_segments"]["kseg0"][0] = "0x9800C8000"
-(history / "1.json").write_text(json.dumps([odd]))
+(history / "1.json").write_text(json.dumps([odd, record(5, 6)]))
 (history / "2.json").write_text(json.dumps([record(3, 2) | {"load_addr": "0x9800C8000"}]))
 (history / "3.json").write_text("[" * 100000)
-assert compile_captures(record(4, 4)) == (1, [3, 4, 5])
+assert compile_captures(record(4, 4)) == (2, [3, 4, 5, 6]), "what stands beside a damaged piece is compiled, too"
