@@ -121,7 +121,8 @@ GameModuleInput read_game_folder(const std::filesystem::path& folder) {
 // For the owner of the image, who may have a better one.
 static std::string explain_missing_program(const DiscImageSelection& selection) {
     const std::string archive = disc_explain_archive(selection.requested_path);
-    if (!archive.empty() || !selection.notice.empty()) return archive + selection.notice;
+    if (!archive.empty()) return archive;
+    if (!selection.notice.empty()) return selection.notice;
     DiscImage image;
     if (!disc_image_open(&image, selection.mount_path))
         return "The file can't be read, is empty, or lists tracks that don't fit their files.";

@@ -1,4 +1,5 @@
 """installed.py INSTALL_GAME OUT: what ./run has installed when it opens the launcher, as one game after another is built."""
+import json
 import os
 import pathlib
 import shutil
@@ -69,3 +70,11 @@ assert open_launcher(FOLDER, "") is None, "a game without a disc has one"
 assert open_launcher(NAMELESS, nameless) == (NAMELESS, NAMELESS)
 put(game / "disc.txt", "PSXEXE\ncopy.cue\n")  # as it was noted earlier
 assert open_launcher(NAMELESS, discs / "away.cue") == (NAMELESS, NAMELESS), "the only copy isn't known any more"
+
+# With options ./run plays the copy while the image is away, whatever characters its path has.
+away = discs / 'my "old" \\ disc.cue'
+put(build / "game/disc.txt", f"{NAMELESS}\n\n{away}\n{away}\n")
+put(build / "bin/game.toml", "disc = {}\n".format(json.dumps(str(away))))
+copy = subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; installed_copy "$1" "$2"', install_game, build, data],
+                      check=True, capture_output=True, text=True).stdout
+assert copy == f"{game}/copy.cue\n", "an installed disc isn't played"
