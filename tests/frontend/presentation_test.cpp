@@ -193,6 +193,28 @@ TEST_F(Presentation, WiderPictureFillsTheWindow) {
     EXPECT_EQ(centred.pixel(427, 240), 0x00FF00u);
 }
 
+TEST_F(Presentation, MenusBesideAWideGameAreAsHighAsTheWindow) {
+    open_window(1280, 800);
+    widescreen_set_force_3d(0);
+    host_apply_display_aspect(16, 9, 0);
+    follow_display_aspect();
+    widescreen_follow_game();
+    gpu_write_gp0(0x0200F800);
+    gpu_write_gp0(0);
+    gpu_write_gp0(240 << 16 | 320);
+    const WindowShot menu(present_frame);
+    ASSERT_EQ(menu.rows.size(), 800 * (1 + 3 * 1280u));
+    for (const u32 y : {1, 798}) EXPECT_EQ(menu.pixel(640, y), 0x00FF00u) << y;
+    EXPECT_EQ(menu.pixel(100, 400), 0u);
+    EXPECT_EQ(menu.pixel(110, 400), 0x00FF00u);
+    widescreen_set_force_3d(1);
+    widescreen_follow_game();
+    active_backend->fill_wide_rows(0, 0, 512, 0x7C00); // blue
+    const WindowShot race(present_frame);
+    EXPECT_EQ(race.rows.size(), 720 * (1 + 3 * 1280u));
+    for (const u32 x : {2, 1277}) EXPECT_EQ(race.pixel(x, 360), 0x0000FFu) << x;
+}
+
 // A movie begins before its first picture has been uploaded whole.
 TEST_F(Presentation, MoviesBeginWithTwoBlackFrames) {
     std::fill_n(gpu_vram, 1024 * 512, 0xFFFF);

@@ -46,11 +46,28 @@ static SDL_FRect last_source, last_target; // empty while there is no picture
 
 static i32 logical_height() { return video.internal_scale * PICTURE_HEIGHT; }
 
-void follow_display_aspect() {
-    if (!sdl_renderer) return;
-    present_logical_width = selected_display_aspect_num * logical_height() / selected_display_aspect_den;
-    SDL_SetRenderLogicalPresentation(sdl_renderer, present_logical_width, logical_height(),
+static i32 display_width() {
+    return selected_display_aspect_num * logical_height() / selected_display_aspect_den;
+}
+
+static void set_logical_width(i32 width) {
+    present_logical_width = width;
+    SDL_SetRenderLogicalPresentation(sdl_renderer, width, logical_height(),
                                      SDL_LOGICAL_PRESENTATION_LETTERBOX);
+}
+
+void follow_display_aspect() {
+    if (sdl_renderer) set_logical_width(display_width());
+}
+
+// Where the window is narrower than the selected display, a 4:3 picture may still be as high as the window.
+static void follow_picture_shape(bool pillarboxed) {
+    i32 width = display_width(), window_width, window_height;
+    if (pillarboxed && SDL_GetRenderOutputSize(sdl_renderer, &window_width, &window_height) &&
+        window_height > 0)
+        width = std::max(std::min(width, window_width * logical_height() / window_height),
+                         video.internal_scale * PICTURE_WIDTH);
+    if (width != present_logical_width) set_logical_width(width);
 }
 
 static bool create_renderer() {
@@ -211,6 +228,7 @@ static bool show_with_renderer(const DisplayGeometry& display) {
     const bool smooth = video.antialiasing && !picture.movie;
     SDL_SetTextureScaleMode(present_texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
     last_source = {0, 0, (float)picture.width, (float)picture.height};
+    follow_picture_shape(picture.pillarboxed);
     last_target = place_picture(picture);
     draw_frame();
     return true;
