@@ -200,6 +200,16 @@ TEST(AudioResampler, FollowsTheGamesPace) {
     }
 }
 
+// As where a race begins on a slow computer.
+TEST(AudioResampler, FollowsASuddenFallToHalfSpeedWithoutAGap) {
+    Tone tone(180);
+    tone.play(3, 1);
+    tone.play(3, 0.5);
+    EXPECT_EQ(tone.resampler->underruns, 0u);
+    EXPECT_GT(listen(tone.heard, 44100).quietest, 0.5 * Tone::LEVEL);
+    EXPECT_NEAR(listen(tone.heard, 5 * 44100).pitch, 500, 10);
+}
+
 // Sound that has piled up before the device was ready, in fast forward, or while the sound server stood
 // still.
 TEST(AudioResampler, IsNotLateForLong) {

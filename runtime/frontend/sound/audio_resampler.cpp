@@ -20,6 +20,9 @@ constexpr double SURPLUS_MS = 100, LATE_MS = 25, LATE_FOR_MS = 300;
 // goes; and how long a pause is none of that.
 constexpr double FOLLOWING = 1, URGENCY = 8, MAX_SLOWING = 0.8, PAUSE_MS = 50; // the first per second
 
+// Where so much of the reserve is gone, the pace falls to the game's own at once.
+constexpr double ENDANGERED = 0.8, FALLING_MS = 30, PACE_MS = 100; // the last: over which time it is measured
+
 // A sinc cut to 32 taps by a Blackman window, for 512 positions between two frames.
 static void build_table(float (&table)[AudioResampler::PHASES][AudioResampler::TAPS], double rate) {
     constexpr double pi = M_PI;
@@ -44,6 +47,7 @@ void AudioResampler::start(double rate, i32 latency_ms) {
     output_rate = rate;
     reserve_ms = target_ms = latency_ms;
     missing = NOT_MISSED;
+    pace = 1;
     read_pos = HALF - 1;
     build_table(table, rate);
 }
@@ -97,16 +101,21 @@ void AudioResampler::steer(double period_ms) {
 // Sounds lower, as long as the game is slow: with gaps it would crackle all the time. What a pause has cost
 // is done without, or each hitch would be heard.
 void AudioResampler::follow_slow_game(double period_ms) {
-    const bool something_new = write_pos != seen_pos;
+    const double made_ms = (double)(write_pos - seen_pos) * 1000 / SOURCE_RATE;
+    const double since_ms = idle_ms + period_ms;
     seen_pos = write_pos;
-    if (something_new && idle_ms > PAUSE_MS) reserve_ms = std::min(reserve_ms, fill_ms);
-    idle_ms = something_new ? 0 : idle_ms + period_ms;
-    if (idle_ms > PAUSE_MS || !primed) return;
+    if (made_ms > 0 && idle_ms > PAUSE_MS) reserve_ms = std::min(reserve_ms, fill_ms);
+    idle_ms = made_ms > 0 ? 0 : idle_ms + period_ms;
+    if (idle_ms > PAUSE_MS) return;
+    pace += (std::min(made_ms, 3 * period_ms) - period_ms * pace) / (PACE_MS + period_ms);
+    if (!primed) return;
     const double usual_reserve = std::max(target_ms / 2, std::min(0.75 * target_ms, 30.0));
     reserve_ms = std::min(reserve_ms + MAX_CORRECTION * period_ms, usual_reserve);
     double shortage = reserve_ms - fill_ms;
     for (double& smoothed : shortage_ms)
         shortage = smoothed += period_ms / (SMOOTHING_MS + period_ms) * (shortage - smoothed);
+    if (made_ms > 0 && fill_ms < ENDANGERED * reserve_ms && slowness < 1 - pace)
+        slowness += since_ms / (FALLING_MS + since_ms) * (1 - pace - slowness);
     const double share = std::clamp(shortage / usual_reserve, -1.0, 1.0);
     const double pull = FOLLOWING * shortage / 1000 * (1 + URGENCY * share * share);
     slowness = std::clamp(slowness + FOLLOWING * pull * period_ms / 1000, 0.0, MAX_SLOWING);

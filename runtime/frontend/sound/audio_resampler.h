@@ -22,6 +22,7 @@ struct AudioResampler {
     double slowing, slowness; // now, and on the whole
     double shortage_ms[2];    // the second is smoother than the first
     double reserve_ms;        // what has to wait at least
+    double pace;              // how much sound the game has made lately, of what is heard at full speed
     u64 seen_pos;             // write_pos at the last read
     double idle_ms;           // since something new was there
 
