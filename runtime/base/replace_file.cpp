@@ -49,8 +49,10 @@ void remove_unfinished_copies(const std::filesystem::path& path) {
     for (std::filesystem::directory_iterator each(path.parent_path(), error), end; !error && each != end;
          each.increment(error)) {
         const std::string name = each->path().filename().string();
-        if (!name.starts_with(start) || !name.ends_with(".tmp")) continue;
-        int writer = atoi(name.c_str() + start.size());
-        if (writer > 0 && kill(writer, 0) != 0 && errno == ESRCH) unlink(each->path().c_str());
+        if (!name.starts_with(start)) continue;
+        const int writer = atoi(name.c_str() + start.size());
+        if (writer > 0 && name == start + std::to_string(writer) + ".tmp" && kill(writer, 0) != 0 &&
+            errno == ESRCH)
+            unlink(each->path().c_str());
     }
 }

@@ -15,7 +15,7 @@ TEST(ReplaceFile, LeavesTheNewOrTheOldFileAndNothingElse) {
     // Left by a process that has gone, being written by one that is there, and somebody else's.
     const std::string torn = "card.mcd.2000000000.tmp",
                       alive = "card.mcd." + std::to_string(getppid()) + ".tmp";
-    for (const std::string& name : {torn, alive, std::string("card.mcd.notes.tmp")})
+    for (const std::string& name : {torn, alive, std::string("card.mcd.2000000000-05-01.tmp")})
         folder.write(name, "half");
     EXPECT_EQ(replace_file(path, "first"), "");
     EXPECT_FALSE(fs::exists(folder.path / torn));
