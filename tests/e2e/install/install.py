@@ -94,6 +94,23 @@ def close_while_it_is_copied(desktop):
         fail("the copy was thrown away")
 
 
+def leave_a_drive_that_does_not_answer(desktop):
+    """Whoever closes the window twice gets rid of the launcher, though its copy can't be stopped. The system ends a lease after
+    45 seconds."""
+    put_image(song=("BINARY", 2352 * 200))
+    asked = []
+    signal.signal(signal.SIGIO, lambda *_: asked.append(time.monotonic()))
+    with open(downloads / "song", "r+b") as song:
+        fcntl.fcntl(song, fcntl.F_SETLEASE, fcntl.F_WRLCK)
+        launcher = run(desktop, "--test-install", "0", downloads / "sample.cue")
+        wait_until(lambda: asked, "the copy's start")
+        while launcher.poll() is None:
+            desktop.xdotool("key", "alt+F4")
+            time.sleep(1)
+        if time.monotonic() > asked[0] + 44:
+            fail("the closed launcher waits for the drive with the disc image")
+
+
 def games():
     """The processes of the installed game program."""
     program = data / "games/pindle_dashmire/usa"
@@ -187,6 +204,7 @@ home.mkdir(parents=True)
 with Desktop(out, 1280, 720) as desktop:
     show_the_page(desktop)
     close_while_it_is_copied(desktop)
+    leave_a_drive_that_does_not_answer(desktop)
     put_image()
     install(desktop, downloads / "sample.cue", "usa")
     shutil.rmtree(downloads)
