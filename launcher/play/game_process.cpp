@@ -48,15 +48,6 @@ GameProcess::~GameProcess() {
     if (lock >= 0) close(lock);
 }
 
-// Other launchers look at it now and then, each for an instant.
-bool GameProcess::TakeLock() {
-    for (int tries = 0; tries < 10; tries++) {
-        if (!locked_by_another(lock)) return true;
-        usleep(2000);
-    }
-    return false;
-}
-
 // The locked file holds the game's id.
 void GameProcess::LookForOthers() {
     next_look = Milliseconds() + look_interval_ms;
@@ -72,7 +63,7 @@ void GameProcess::LookForOthers() {
 }
 
 GameProcess::Started GameProcess::Start(const ProgramStart& start, int game) {
-    if (process > 0 || !TakeLock()) {
+    if (process > 0 || !TakePlayingLock(lock)) {
         if (process < 0) LookForOthers();
         return Started::AlreadyRunning;
     }
@@ -81,6 +72,7 @@ GameProcess::Started GameProcess::Start(const ProgramStart& start, int game) {
         errno = 0; // only a name
     ProgramStart with_lock = start;
     with_lock.kept_file = lock;
+    started_at = std::time(nullptr);
     process = StartProgram(with_lock);
     if (process < 0) {
         if (lock >= 0) flock(lock, LOCK_UN);
@@ -88,7 +80,6 @@ GameProcess::Started GameProcess::Start(const ProgramStart& start, int game) {
     }
     running_game = game;
     folder = start.folder;
-    started_at = std::time(nullptr);
     return Started::Yes;
 }
 

@@ -31,7 +31,6 @@ class GameProcess {
     bool Poll(std::string* failure);
 
   private:
-    bool TakeLock();
     void LookForOthers();
     std::string DescribeEnd(int status) const;
 

@@ -37,10 +37,7 @@ class NoGameRuns {
   public:
     explicit NoGameRuns(const GameInfo& game)
         : lock(open(PlayingLock().c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
-        for (int tries = 0; tries < 10 && !held; tries++) { // launchers look at it, each for an instant
-            if (tries > 0) usleep(2000);
-            held = !locked_by_another(lock);
-        }
+        held = TakePlayingLock(lock);
         if (held && lock >= 0 && ftruncate(lock, 0) != 0) held = false;
         // A game that was started without the launcher locks its memory cards only.
         const fs::path folder = UserDataDir(game);

@@ -2,6 +2,8 @@
 
 #include "work/files.h"
 
+#include "base/file_lock.h"
+
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -45,6 +47,19 @@ void MakeDataRoot() {
 
 std::string CacheDir() { return DataRoot() + "/cache"; }
 std::string PlayingLock() { return DataRoot() + "/playing.lock"; }
+
+// Other launchers look at it now and then with a shared lock, each for an instant, which may be a long one
+// where the processor is busy.
+bool TakePlayingLock(int file) {
+    for (int tries = 0; tries < 2500; tries++) {
+        if (!locked_by_another(file)) return true;
+        if (locked_by_another(file, LOCK_SH)) return false;
+        flock(file, LOCK_UN);
+        usleep(2000);
+    }
+    return false;
+}
+
 std::string LauncherSettingsPath() { return DataRoot() + "/" + Hub().id + ".txt"; }
 std::string GameDir(const GameInfo& game) { return DataRoot() + "/games/" + game.id; }
 std::string GameFilesDir(const GameInfo& game) { return GameDir(game) + "/game"; }

@@ -14,6 +14,7 @@ std::string DataRoot();     // below it, of this product; fixed at the first cal
 void MakeDataRoot();        // closed to other users, who could read saves there, and lock files
 std::string CacheDir();
 std::string PlayingLock(); // a file, locked while a game runs or saves are exchanged
+bool TakePlayingLock(int file);
 std::string LauncherSettingsPath();
 
 std::string GameDir(const GameInfo& game);

@@ -92,6 +92,20 @@ TEST(GameProcess, IsNotWhatExchangesSaves) {
     close(saves);
 }
 
+TEST(GameProcess, WaitsForALauncherThatOnlyLooks) {
+    const Home home;
+    GameProcess game;
+    const int other = open(PlayingLock().c_str(), O_RDWR);
+    ASSERT_EQ(flock(other, LOCK_SH), 0);
+    std::thread busy([&] {
+        std::this_thread::sleep_for(100ms);
+        close(other);
+    });
+    EXPECT_EQ(game.Start(home.Program("exit 0"), 0), GameProcess::Started::Yes);
+    busy.join();
+    EXPECT_EQ(WaitForEnd(game), "");
+}
+
 TEST(GameProcess, StartsOnADiskThatKnowsNoLocks) {
     const Home home;
     disk_faults = {.no_locks = true};
