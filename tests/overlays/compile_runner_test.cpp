@@ -32,6 +32,17 @@ struct CompileRunner : testing::Test {
         }
         return true;
     }
+    // Starts a compiler and waits for its end. What is left of the pause after it, and the longest that may
+    // have passed of it: this program can have waited for the processor.
+    std::pair<i64, i64> run() {
+        start();
+        const auto begun = std::chrono::steady_clock::now();
+        EXPECT_TRUE(finish());
+        const i64 left = status("retry_ms");
+        return {
+            left,
+            std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count()};
+    }
 };
 
 TEST_F(CompileRunner, WhatCountsAsASuccess) {
@@ -57,12 +68,13 @@ TEST_F(CompileRunner, WhatCountsAsASuccess) {
     };
     for (const auto& c : cases) {
         overlay_autocompile_configure(c.command, folder.path);
-        start();
-        ASSERT_TRUE(finish()) << c.command;
-        const i64 pause = status("retry_ms");
+        const auto [left, passed] = run();
         EXPECT_EQ(status("last_exit"), c.exit) << c.command;
         EXPECT_EQ(status("consecutive_fails"), !c.success) << c.command;
-        EXPECT_EQ(pause > 0, !c.success) << c.command;
+        if (c.success)
+            EXPECT_EQ(left, 0) << c.command;
+        else
+            EXPECT_GE(left + passed, 999) << c.command;
         // The next case begins without a pause.
         overlay_autocompile_configure("echo PSX_SHARD_RESULT ok=0 failed=0 skipped=0", folder.path);
         start();
@@ -84,10 +96,9 @@ TEST_F(CompileRunner, PausesGrowAndTheThirdFailureSaysSo) {
     overlay_autocompile_configure("echo broken; false", folder.path);
     testing::internal::CaptureStdout();
     for (const i64 pause : {1000, 2000, 4000}) {
-        start();
-        ASSERT_TRUE(finish());
-        const i64 left = status("retry_ms");
-        EXPECT_TRUE(left > pause / 2 && left <= pause) << left;
+        const auto [left, passed] = run();
+        EXPECT_LE(left, pause);
+        EXPECT_GE(left + passed, pause - 1);
     }
     const std::string said = testing::internal::GetCapturedStdout();
     EXPECT_NE(said.find("failed 3 consecutive runs"), said.npos);
