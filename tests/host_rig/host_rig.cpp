@@ -50,7 +50,11 @@ static void read_script() {
     if (!file) return;
     clearerr(file);
     char line[100];
-    while (fgets(line, sizeof line, file)) {
+    for (long start = ftell(file); fgets(line, sizeof line, file); start = ftell(file)) {
+        if (!strchr(line, '\n')) { // its rest is still being written
+            fseek(file, start, SEEK_SET);
+            return;
+        }
         Step step = {};
         unsigned long long time;
         if (sscanf(line, "%llu %7s %d %d %d", &time, step.what, step.values, step.values + 1,

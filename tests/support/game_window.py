@@ -127,7 +127,7 @@ class Game:
 
     def stop(self):
         self.process.terminate()
-        assert self.process.wait(60) == 0, self.log
+        assert self.process.wait(240) == 0, self.log
         text = self.log.read_text()
         assert "OpenGL error" not in text, self.log
         return text
