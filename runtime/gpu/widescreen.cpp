@@ -300,6 +300,18 @@ static void blacken_margins() {
                                                           0, 3);
 }
 
+// They are there when the game has drawn both of its buffers anew.
+static struct {
+    bool wanted;
+    u32 frame;
+    u64 shown; // pictures until then
+} missing_margins;
+
+static void draw_margins_anew() {
+    blacken_margins();
+    missing_margins = {true, (u32)frame_number, gpu_display_start_change_count()};
+}
+
 static i32 was_active; // when the scene was followed last
 
 void widescreen_follow_scene() {
@@ -307,18 +319,10 @@ void widescreen_follow_scene() {
     if (active == was_active) return;
     was_active = active;
     widescreen_update_wide_surface();
-    if (active) blacken_margins();
+    if (active) draw_margins_anew();
 }
 
-// A state holds only the console's picture. What stood beside it is there again when the game has drawn both
-// of its buffers anew.
-
-static struct {
-    bool wanted;
-    u32 frame;
-    u64 shown; // pictures until then
-} missing_margins;
-
+// A state holds only the console's picture, not what stood beside it.
 void widescreen_state_loaded() {
     const u32 frame = (u32)frame_number;
     widescreen_forget_scene();
@@ -327,8 +331,7 @@ void widescreen_state_loaded() {
     scene = {true, true, frame, frame};
     widescreen_update_wide_surface();
     was_active = widescreen_active();
-    if (was_active) blacken_margins();
-    missing_margins = {true, frame, gpu_display_start_change_count()};
+    draw_margins_anew();
 }
 
 int widescreen_awaits_margins() {

@@ -178,6 +178,7 @@ TEST_F(Presentation, WiderPictureFillsTheWindow) {
     EXPECT_EQ(widescreen_mode, 2);
     widescreen_set_force_3d(1);
     widescreen_follow_game();
+    frame_number += 9;                                 // time for its first pictures
     active_backend->fill_wide_rows(0, 0, 512, 0x7C00); // blue
     const WindowShot wide(present_frame);
     EXPECT_EQ(wide.width, 852u);
@@ -209,6 +210,7 @@ TEST_F(Presentation, MenusBesideAWideGameAreAsHighAsTheWindow) {
     EXPECT_EQ(menu.pixel(110, 400), 0x00FF00u);
     widescreen_set_force_3d(1);
     widescreen_follow_game();
+    frame_number += 9;                                 // time for its first pictures
     active_backend->fill_wide_rows(0, 0, 512, 0x7C00); // blue
     const WindowShot race(present_frame);
     EXPECT_EQ(race.rows.size(), 720 * (1 + 3 * 1280u));

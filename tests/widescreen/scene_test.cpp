@@ -150,6 +150,20 @@ TEST_F(Scene, has_a_status) {
     EXPECT_EQ(status().previous_offscreen_count, 0);
 }
 
+// The menu's picture stays until then: nothing stands beside a scene's first ones.
+TEST_F(Scene, is_shown_when_both_of_its_pictures_have_margins) {
+    set_state(0);
+    widescreen_follow_scene();
+    EXPECT_EQ(widescreen_awaits_margins(), 0);
+    set_state(IN_RACE), draw_far_twice(2);
+    for (const u32 display_start : {0x05000140u, 0x05000000u}) {
+        widescreen_follow_scene();
+        EXPECT_EQ(widescreen_awaits_margins(), 1);
+        gpu_write_gp1(display_start);
+    }
+    EXPECT_EQ(widescreen_awaits_margins(), 0);
+}
+
 // And is shown when both of the game's pictures have their margins again.
 TEST_F(Scene, goes_on_at_once_in_a_loaded_state) {
     set_state(IN_RACE);
