@@ -92,10 +92,10 @@ make_library() (
   made=$package-${made#*:}
   # PulseAudio names no default device when the last one goes, and SDL would crash. When several go at once, two threads of
   # SDL 3 would wait for each other for ever, unless a third one forgets the device.
-  local forget='SDL_AudioDeviceDisconnected(SDL_FindPhysicalAudioDeviceByCallback(FindAudioDeviceByIndex, index))'
-  find . -name SDL_pulseaudio.c -exec sed -i -E -e 's/i->default_(sink|source)_name/(& ? & : "")/g' \
-    -e 's/SDL_AudioDeviceDisconnected\(SDL_Find.*/SDL_DetachThread(SDL_CreateThread(Forget, "Forget", (void *)(uintptr_t)idx));/' \
-    -e "s/^static bool FindAudioDeviceByPath/static int SDLCALL Forget(void *index) { $forget; return 0; }\n&/" {} +
+  local call='(SDL_AudioDeviceDisconnected\(SDL_Find[^;]*FindAudioDeviceByIndex, )[^;]*;'
+  local instead='SDL_DetachThread(SDL_CreateThread(Forget, "Forget", (void *)(uintptr_t)idx));'
+  find . -name SDL_pulseaudio.c -exec sed -i -zE -e 's/i->default_(sink|source)_name/(& ? & : "")/g' \
+    -e "s/(static void HotplugCallback.*)$call/static int SDLCALL Forget(void *idx) { \2idx)); return 0; }\n\1$instead/" {} +
   if [ "$package" = imgui ]; then
     mv "$package"-*/ installed
   else
