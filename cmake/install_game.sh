@@ -60,10 +60,11 @@ install_game() {
   if [ "$disc" -ef "$build/sample/sample.cue" ]; then
     install_sample "$build" "$2"
   elif [ -n "$image" ] && { [ ! -e "$game/disc.txt" ] || is_newer_image; }; then
+    rm -f "$data/install-test.txt" # what was said last time
     if install_image "$disc"; then
       echo "$image" > "$game/installed_from.txt"
     else
-      echo "The disc could not be installed: $(head -n 1 "$data/install-test.txt")" >&2
+      echo "The launcher hasn't got the game ready. $(head -n 1 "$data/install-test.txt" 2> /dev/null)" >&2
     fi
   fi
 }

@@ -12,7 +12,7 @@ game = data / "pindle_dashmire/games/pindle_dashmire/game"
 SAMPLE, OTHER, FOLDER, NAMELESS = "PDMU-00001", "ABCD-12345", "WXYZ-00009", "PSXEXE-0123ABCD"
 # The launcher's part: it copies the disc whose path it is given. An image here is a text with its serial.
 LAUNCHER = f"""#!/bin/sh
-[ "$1 $2 $3" = "--offline --test-install 0" ] || exit 1
+[ "$1 $2 $3" = "--offline --test-install 0" ] && ! grep -q "no display" "$4" || exit 1
 rm -rf "{game}"; mkdir -p "{game}"; cp "$4" "{game}/copy.cue"; printf '%s\ncopy.cue\n' "$(head -n 1 "$4")" > "{game}/disc.txt"
 """
 FACTS = """#!/bin/sh
@@ -31,7 +31,9 @@ def open_launcher(serial, disc):
     put(build / "launcher/catalogue/built_game.h", f'    {{"{serial}", "USA", ...}},\n')
     put(build / "launcher/catalogue/game.txt", f"Name\n{disc}\n")
     put(build / "bin/game.toml", "[game]\n" if serial == SAMPLE else 'disc = "somewhere"\n')
-    subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; install_game "$1" "$2"', install_game, build, data], check=True)
+    end = subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; install_game "$1" "$2"', install_game, build, data],
+                         check=True, stderr=subprocess.PIPE, text=True)
+    assert "Installed" not in end.stderr, f"what was said last time is said again: {end.stderr}"
     if not game.exists():
         return None
     found, sheet = (game / "disc.txt").read_text().split()
@@ -58,6 +60,10 @@ assert open_launcher(OTHER, other)[0] == OTHER and (game / "own").exists(), "it 
 assert open_launcher(OTHER, better)[1] == f"{OTHER}\nbetter", "a better copy doesn't take its place"
 put(better, f"{OTHER}\neven better")
 assert open_launcher(OTHER, better)[1] == f"{OTHER}\neven better", "another file under the same name isn't noticed"
+put(other, f"{OTHER}\nno display")
+put(data / "pindle_dashmire/install-test.txt", "Installed.\n")
+assert open_launcher(OTHER, other)[1] == f"{OTHER}\neven better", "an installed disc is lost when another can't be installed"
+put(other, f"{OTHER}\n1")
 
 # What the player has installed in the launcher stays, until --game names an image.
 (game / "installed_from.txt").unlink()
