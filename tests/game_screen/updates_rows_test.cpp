@@ -25,6 +25,7 @@ struct UpdatesPage : testing::Test {
         config.current_version = "1.0-beta.1";
         config.repo = "maker/game";
         config.beta_repo = "maker/beta";
+        config.work_dir = (temp.path / "work").string();
         setenv("no_proxy", "*", 1);
         LauncherScreenConfig page;
         page.store = &store;
