@@ -22,7 +22,7 @@ function(add_game name folder disc)
     set(disc_facts ${source})
   else()
     set(source ${CMAKE_BINARY_DIR}/${name})
-    set(description ${source}/game.toml ${source}/GAME.EXE)
+    set(description ${source}/game.toml ${source}/BOOT_PROGRAM.EXE)
     set(disc_facts ${source}/disc.txt)
     add_custom_command(OUTPUT ${description} ${disc_facts} ${source}/looked_at_each_time
                        COMMAND recompiler describe --disc "${disc}" --out ${source}

@@ -163,11 +163,14 @@ bool is_game_folder_of(const std::filesystem::path& folder, const std::filesyste
     return file_content(folder / "game.toml").find(disc_line(disc)) != std::string::npos;
 }
 
+// Too long a name for a disc: a file that is called so there would be taken for the program.
+static const char* const PROGRAM_FILE = "BOOT_PROGRAM.EXE";
+
 // Nobody has looked into the game: it may be for two, and what is projected tells a scene from a menu.
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder) {
     const auto& [disc, file, exe, header, identity] = game;
     std::filesystem::create_directories(folder);
-    write_file(folder / "GAME.EXE", {(const char*)exe.data(), exe.size()});
+    write_file(folder / PROGRAM_FILE, {(const char*)exe.data(), exe.size()});
     write_file(folder / ".gitignore", ""); // makes the folder the root of the description's paths
     write_file(folder / "seeds.txt", "");
     write_file(
@@ -175,10 +178,10 @@ void write_game_folder(const DiscGame& game, const std::filesystem::path& folder
         fmt::format(
             "# Written by the build from the disc.\n"
             "[runtime]\noverlay_cache = true\n\n"
-            "[game]\nname = {}\nid = {}\nregion = {}\nplayers = 2\nexe = \"GAME.EXE\"{}"
+            "[game]\nname = {}\nid = {}\nregion = {}\nplayers = 2\nexe = \"{}\"{}"
             "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = \"801FFFF0\"\n\n"
             "[recompiler]\nseeds = \"seeds.txt\"\n\n[widescreen]\ngte_game_mode = true\n\n"
             "[controller]\np1_device = \"auto\"\n",
-            quoted(name_of_game(disc)), quoted(identity.serial), quoted(identity.region), disc_line(disc),
-            header.load_address, header.initial_pc, header.code_size));
+            quoted(name_of_game(disc)), quoted(identity.serial), quoted(identity.region), PROGRAM_FILE,
+            disc_line(disc), header.load_address, header.initial_pc, header.code_size));
 }

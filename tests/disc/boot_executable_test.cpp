@@ -16,6 +16,8 @@ TEST(BootExecutable, IsWhatTheBiosWouldStart) {
         {"tcb=4\nboot=cdrom:abcd_123.45 argument", "ABCD_123.45", "ABCD-12345"},
         {"BOOT=MAIN.EXE;1", "MAIN.EXE", "MAINEXE-17207894"},
         {"BOOT = cdrom:\\PSX.EXE;1", "PSX.EXE", "PSXEXE-17207894"},
+        {"BOOT = cdrom:\\GAME\\MAIN.EXE;1", "GAME\\MAIN.EXE", "MAINEXE-17207894"},
+        {"BOOT = cdrom:\\GAME\\ABCD_123.45;1", "GAME\\ABCD_123.45", "ABCD-12345"},
         {"", "PSX.EXE", "PSXEXE-17207894"},
         {"", "GAME.EXE", ""},
         {"BOOT2 = cdrom0:\\ABCD_123.45;1", "ABCD_123.45", ""},

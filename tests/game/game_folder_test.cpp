@@ -69,9 +69,10 @@ TEST(GameFolder, stays_as_it_is_until_the_disc_changes) {
     EXPECT_TRUE(is_game_folder_of(out, disc));
     EXPECT_FALSE(is_game_folder_of(out, folder.path / "other.cue"));
     const std::filesystem::file_time_type old{};
-    for (const char* file : {"game.toml", "GAME.EXE"}) std::filesystem::last_write_time(out / file, old);
+    for (const char* file : {"game.toml", "BOOT_PROGRAM.EXE"})
+        std::filesystem::last_write_time(out / file, old);
     write_game_folder(read_disc_game(disc), out);
-    for (const char* file : {"game.toml", "GAME.EXE"})
+    for (const char* file : {"game.toml", "BOOT_PROGRAM.EXE"})
         EXPECT_EQ(std::filesystem::last_write_time(out / file), old) << "the game is compiled anew";
 }
 

@@ -20,14 +20,20 @@ inline std::string small_disc_data(const std::string& boot_file, u32 sectors = 2
     return image;
 }
 
-// A disc with a program from sector 20 on, which SYSTEM.CNF names so; empty: there is no such file.
+// A disc with a program from sector 20 on, perhaps in a folder, as FOLDER\MAIN.EXE. An empty text: there is
+// no SYSTEM.CNF.
 inline std::string small_program_disc(const std::string& system_cnf, const std::string& name,
                                       const std::string& program) {
     std::string image((21 + program.size() / 2048) * 2048, '\0');
     iso_put_volume(&image, "SMALL", 18, 2048);
+    const size_t separator = name.find('\\');
+    const bool in_folder = separator != name.npos;
+    const std::string file =
+        iso_record(name.substr(in_folder ? separator + 1 : 0) + ";1", 20, (u32)program.size());
     const std::string root =
         (system_cnf.empty() ? "" : iso_record("SYSTEM.CNF;1", 19, (u32)system_cnf.size())) +
-        iso_record(name + ";1", 20, (u32)program.size());
+        (in_folder ? iso_record(name.substr(0, separator), 17, 2048, true) : file);
+    if (in_folder) image.replace(17 * 2048, file.size(), file);
     image.replace(18 * 2048, root.size(), root);
     image.replace(19 * 2048, system_cnf.size(), system_cnf);
     image.replace(20 * 2048, program.size(), program);
