@@ -166,11 +166,22 @@ bool is_game_folder_of(const std::filesystem::path& folder, const std::filesyste
 // Too long a name for a disc: a file that is called so there would be taken for the program.
 static const char* const PROGRAM_FILE = "BOOT_PROGRAM.EXE";
 
+// As the console loads it, whose word is the header's: the file may be longer or shorter, and what is cleared
+// afterwards may lie in it.
+static std::string loaded_program(const DiscGame& game) {
+    PsxExeHeader header = game.header;
+    header.bss_size = 0;
+    std::string program((const char*)game.exe.data(), game.exe.size());
+    program.replace(0, sizeof header, (const char*)&header, sizeof header);
+    program.resize(sizeof header + header.code_size);
+    return program;
+}
+
 // Nobody has looked into the game: it may be for two, and what is projected tells a scene from a menu.
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder) {
     const auto& [disc, file, exe, header, identity] = game;
     std::filesystem::create_directories(folder);
-    write_file(folder / PROGRAM_FILE, {(const char*)exe.data(), exe.size()});
+    write_file(folder / PROGRAM_FILE, loaded_program(game));
     write_file(folder / ".gitignore", ""); // makes the folder the root of the description's paths
     write_file(folder / "seeds.txt", "");
     write_file(

@@ -1,4 +1,5 @@
 // What the game's code is compiled from: a folder with a description, or a disc.
+#include "base/file_content.h"
 #include "board/game_addresses.h"
 #include "game/sample_code.h"
 #include "recompiler/game_description.h"
@@ -8,6 +9,9 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
 
 using namespace sample_code;
 
@@ -30,6 +34,24 @@ TEST(GameFolder, is_made_from_a_disc) {
     EXPECT_EQ(from_disc.load_address, sample.load_address);
     EXPECT_THAT(from_disc.entries, testing::ElementsAre(function("_start")));
     EXPECT_THROW(read_disc_game(SAMPLE_FOLDER "/SAMPLE.EXE"), std::runtime_error);
+}
+
+// The console takes the header's word for a program's length, and clears what the header names.
+TEST(GameFolder, takes_programs_whose_file_is_longer_or_shorter_than_they_are) {
+    const TempFolder folder;
+    const std::string program = file_content(SAMPLE_FOLDER "/SAMPLE.EXE");
+    const std::vector<u8> whole = read_game_folder(SAMPLE_FOLDER).bytes;
+    std::string cleared = program;
+    const u32 cleared_place[] = {0x80010000, 4096}; // address and length
+    memcpy(&cleared[0x28], cleared_place, sizeof cleared_place);
+    for (const std::string& each :
+         {program + "and more", program.substr(0, program.size() - 1000), cleared}) {
+        const auto disc = folder.write("disc.iso", small_program_disc("", "PSX.EXE", each));
+        write_game_folder(read_disc_game(disc), folder.path / "out");
+        const std::vector<u8> taken = read_game_folder(folder.path / "out").bytes;
+        ASSERT_EQ(taken.size(), whole.size());
+        EXPECT_TRUE(std::equal(taken.begin(), taken.end() - 1000, whole.begin()));
+    }
 }
 
 // Who has the wrong file learns which one it is.
