@@ -11,8 +11,6 @@ import zlib
 
 from game_folder import PROGRAM, copy_game_folder
 
-os.environ.setdefault("LP_NUM_THREADS", "2")  # OpenGL in software waits for the slowest of its threads at every step
-
 x11 = ctypes.CDLL("libX11.so.6")
 for function in "XOpenDisplay", "XGetImage":
     getattr(x11, function).restype = ctypes.c_void_p

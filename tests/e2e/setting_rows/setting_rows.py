@@ -57,7 +57,7 @@ def play(folder, script, desktops):
     environment = desktop.environment | {
         "GAME_SCRIPT": "script", "LD_PRELOAD": str(rig), "HOST_RIG_REFRESH": "60", "HOST_RIG_DISPLAYS": "2",
         "HOST_RIG_NOTES": "notes", "HOST_RIG_SCRIPT": "hands", "VANTREL_AUDIO_LEGACY": "1", "SDL_AUDIO_DRIVER": "disk",
-        "SDL_AUDIO_DISK_OUTPUT_FILE": "sound.raw", "LP_NUM_THREADS": "2"}
+        "SDL_AUDIO_DISK_OUTPUT_FILE": "sound.raw"}
     with open(folder / "log.txt", "w") as log:
         status = subprocess.run([folder / "game", "--disc", disc, *words], cwd=folder, env=environment, stdout=log,
                                 stderr=subprocess.STDOUT, timeout=600).returncode
