@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <mutex>
 #include <set>
+#include <system_error>
 #include <thread>
 
 #include <fcntl.h>
@@ -96,8 +97,12 @@ class Flusher {
 } // namespace
 
 void FlushLater(const std::string& path) {
-    static Flusher flusher;
-    flusher.Add(path);
+    try {
+        static Flusher flusher;
+        flusher.Add(path);
+    } catch (const std::system_error&) {
+        // No thread to be had: the system brings the file to the disk at its own pace.
+    }
 }
 
 } // namespace cvf

@@ -5,7 +5,9 @@
 #include "support/temp_folder.h"
 #include "work/hub.h"
 
+#include <cerrno>
 #include <csignal>
+#include <dlfcn.h>
 #include <fstream>
 #include <random>
 
@@ -35,6 +37,25 @@ template <typename Store> static void CheckChanges(const std::vector<Change>& ch
         Store again(path);
         for (const auto& [key, value] : each.set) EXPECT_EQ(again.Get(key, ""), value) << each.what;
     }
+}
+
+static bool refuse_threads;
+
+// In place of the C library's for the whole program.
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*body)(void*),
+                              void* argument) {
+    static const auto real = (decltype(&pthread_create))dlsym(RTLD_NEXT, "pthread_create");
+    return refuse_threads ? EAGAIN : real(thread, attributes, body, argument);
+}
+
+TEST(FileSettings, AreSavedWhereTheSystemRefusesThreads) {
+    const TempFolder folder;
+    TextFileSettings store(folder.path / "settings");
+    store.Set("volume", "5");
+    refuse_threads = true;
+    EXPECT_TRUE(store.Save());
+    refuse_threads = false;
+    EXPECT_NE(folder.read("settings").find("volume = 5"), std::string::npos);
 }
 
 TEST(FileSettings, LauncherFileKeepsItsLines) {
