@@ -170,20 +170,6 @@ void card_file_push_to_disk(const std::string& path) {
     }
 }
 
-// While the flush has a file, so has its thread the journal.
-bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image) {
-    const std::lock_guard guard(flush.mutex);
-    if (flush.file < 0) return false;
-    if (!write_image(flush.file, image)) {
-        unlink(flush.name.c_str()); // it may hold parts of two images
-        return false;
-    }
-    card_journal_expect(journal, image);
-    if (rename(flush.name.c_str(), flush.card.c_str()) != 0) return false;
-    flush.file = -1;
-    return true;
-}
-
 static bool push_new_file(int file, const std::string& name, const std::string& card, CardFlush& flush) {
     {
         const std::lock_guard guard(flush.mutex);
@@ -218,7 +204,7 @@ static bool keep_other(const std::string& card, const u8* newest, const CardJour
     for (int number = 1; number < 1000 && error == std::errc::file_exists; number++) {
         const std::string name = other_name(card, number);
         if (std::filesystem::copy_file(card, name, error)) {
-            card_file_push_to_disk(kept = name);
+            kept = name;
             return true;
         }
         if (error != std::errc::file_exists)
@@ -228,6 +214,21 @@ static bool keep_other(const std::string& card, const u8* newest, const CardJour
     }
     reason = "another program has put its own there, which can't be kept: " + error.message();
     return false;
+}
+
+// While the flush has a file, so has its thread the journal.
+bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* image) {
+    const std::lock_guard guard(flush.mutex);
+    std::string kept, reason;
+    if (flush.file < 0 || !keep_other(flush.card, image, journal, kept, reason)) return false;
+    if (!write_image(flush.file, image)) {
+        unlink(flush.name.c_str()); // it may hold parts of two images
+        return false;
+    }
+    card_journal_expect(journal, image);
+    if (rename(flush.name.c_str(), flush.card.c_str()) != 0) return false;
+    flush.file = -1;
+    return true;
 }
 
 // `ready` or not, the program's end leaves it alone from now on. It may have renamed it already, with a newer
@@ -258,6 +259,7 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
     if (file >= 0 && !pushed) reason = last_error();
     // Just before the card's file changes: the disk may have taken its time until here.
     const bool may_write = keep_other(real, image, journal, kept, reason);
+    if (!kept.empty()) card_file_push_to_disk(kept);
     if (rename_new_file(may_write && pushed, temporary, real, image, journal, flush)) {
         card_journal_confirm(journal);
         card_file_unlock(lock);

@@ -592,9 +592,12 @@ TEST_F(MemoryCards, KilledSaveIsThereWithoutSharedMemory) {
 
 // What the journal holds is gone then, and nobody waits for the program's threads.
 TEST_F(MemoryCards, ShutdownWhileTheDiskIsSlowKeepsTheSave) {
+    const std::string others(131072, 'o');
     const pid_t player = fork();
     if (!player) {
         open();
+        write_file(folder + "/new", others); // another program puts its own card there
+        fs::rename(folder + "/new", card(1));
         flush_pause = 1000000000;
         alarm(10);
         for (u16 frame = 64; frame < 128; frame++) transcript(0, write_command(frame, 9));
@@ -606,6 +609,7 @@ TEST_F(MemoryCards, ShutdownWhileTheDiskIsSlowKeepsTheSave) {
     EXPECT_EQ(status, 0) << "it counts as saved";
     const std::string saved(64 * 128, 9);
     EXPECT_EQ(read_file(card(1)).substr(64 * 128, 64 * 128), saved);
+    EXPECT_TRUE(read_file(folder + "/card1.other.mcd") == others);
     open(); // finds the journal, which belongs to the new file
     EXPECT_EQ(saved_card(1).substr(64 * 128, 64 * 128), saved);
 }
