@@ -97,13 +97,14 @@ static int idle_round(const CpuContext* ctx) {
 // Whether the loop at `pc` does nothing with its counter but count and compare it with zero. Any other end
 // would be skipped, too.
 static bool counts_to_zero(u32 pc, u32 counter) {
-    enum : u32 { BRANCH_BY_SIGN = 1, ADDIU = 9, INSTRUCTIONS_MAX = 64 };
+    enum : u32 { BRANCH_BY_SIGN = 1, JUMP = 2, ADDIU = 9, INSTRUCTIONS_MAX = 64 };
     bool closed = false;
     for (u32 at = pc, end = pc + 4 * INSTRUCTIONS_MAX; at != end; at += 4) {
-        const u32 word = psx_read32(at), opcode = word >> 26, s = word >> 21 & 31;
-        const u32 t = opcode == BRANCH_BY_SIGN ? 0 : word >> 16 & 31;
+        const u32 word = psx_read32(at), opcode = word >> 26, s = opcode == JUMP ? 0 : word >> 21 & 31;
+        const u32 t = opcode == JUMP || opcode == BRANCH_BY_SIGN ? 0 : word >> 16 & 31;
         const bool branches = opcode == BRANCH_BY_SIGN || (opcode >= 4 && opcode < 8);
-        if (branches && at + 4 + 4 * (u32)(i32)(i16)word == pc) {
+        const bool jumps_back = opcode == JUMP && (word ^ pc >> 2) << 6 == 0;
+        if (jumps_back || (branches && at + 4 + 4 * (u32)(i32)(i16)word == pc)) {
             closed = true;
             end = at + 8; // behind its slot
         }

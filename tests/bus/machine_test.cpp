@@ -311,7 +311,8 @@ TEST_F(Machine, IdleLoopsAreSkippedWhole) {
     } const loops[] = {{1000000, 0, TO_ZERO, 0, true},
                        {500, 0, TO_ZERO, 0, true},
                        {6, -1, BELOW_ZERO, 0, true},
-                       {500, 0, TO_ZERO, 0, false, true}, // gives the coprocessor something to do
+                       {500, 0, 0x08004000, 0x11000002, true}, // beq t0, zero; j 80010000
+                       {500, 0, TO_ZERO, 0, false, true},      // gives the coprocessor something to do
                        {500, 100, TO_T1, 0, false},
                        {500, 100, 0x1440FFFD, 0x29020065, false}}; // slti v0, t0, 101; bne v0
     for (const auto& loop : loops) {
