@@ -7,6 +7,7 @@
 
 #include <SDL.h>
 #include <algorithm>
+#include <climits>
 #include <cstdio>
 #include <cstring>
 #include <string_view>
@@ -39,8 +40,9 @@ static SDL_Rect WholeDisplay(int display) {
 
 static bool was_fullscreen; // when it last gave way to another window, or since
 
-// Where it stands beside full screen. SDL's own memory of that goes wrong while a game has it minimised.
-static SDL_Point free_place;
+// Where it stands beside full screen; on no display while only the desktop itself has changed that. SDL's own
+// memory goes wrong while a game has the window minimised.
+static SDL_Point free_place = {INT_MIN, INT_MIN};
 
 static void PutInFreePlace(SDL_Window* window, int display) {
     SDL_PumpEvents(); // SDL learns how wide the frame is
