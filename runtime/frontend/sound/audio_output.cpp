@@ -107,7 +107,8 @@ void close_audio() {
     if (stream) close_stream();
 }
 
-bool audio_hangs() { return stream && !legacy && host_ticks() - last_filled > 1000; }
+// The audio thread may be a moment ahead of this one's look at the clock.
+bool audio_hangs() { return stream && !legacy && (i32)(host_ticks() - last_filled) > 1000; }
 
 // Devices come and go
 
