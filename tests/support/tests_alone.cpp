@@ -32,8 +32,10 @@ int main(int argc, char** argv) {
     const bool one = GTEST_FLAG_GET(filter).find_first_of("*?:-") == std::string::npos;
     if (one || GTEST_FLAG_GET(list_tests)) return RUN_ALL_TESTS();
 
+    const std::vector<std::string> names = chosen_tests();
+    if (names.empty()) return puts("No test has such a name."), 1;
     std::string failed;
-    for (const std::string& name : chosen_tests()) {
+    for (const std::string& name : names) {
         fflush(stdout);
         const pid_t child = fork();
         if (child == 0) {
