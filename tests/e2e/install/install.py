@@ -109,6 +109,8 @@ def leave_a_drive_that_does_not_answer(desktop):
             time.sleep(1)
         if time.monotonic() > asked[0] + 44:
             fail("the closed launcher waits for the drive with the disc image")
+        if launcher.returncode == 0:
+            fail("a copy that was broken off counts as installed")
 
 
 def games():
