@@ -81,7 +81,7 @@ class Game:
         self.set("back", "start", down=True)
         launcher.wait_for_focus()
         (out / "game.raw").rename(self.sound)
-        print(f"{name}: window {self.window}, sun {self.colour}, loudness {self.loudness}")
+        print(f"{name}: window {self.window}, sun {self.colour}, loudness {self.loudness:.0f}")
 
     @staticmethod
     def has_a_window(launcher):
@@ -112,7 +112,7 @@ class Game:
             time.sleep(0.2)
             self.set("y", down=down)
             time.sleep(0.2)
-        return len(heard) > 44100 and max(map(abs, heard[:44100]))
+        return len(heard) > 44100 and sum(map(abs, heard[:44100])) / 44100  # a gap may have taken the loudest moment
 
 
 def is_of_the_console(colour):
