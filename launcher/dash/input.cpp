@@ -50,6 +50,7 @@ static std::vector<SDL_GameController*> pads;
 static std::function<void()> on_lent_b; // while the pads are lent
 static Uint64 settled_at;
 static int frames_to_settle;
+static const int no_view = -1;
 static int clicked_view; // at the first press of a double click
 static bool gamepad_mode, mode_applied;
 static bool other_input_used; // a keyboard or a mouse; until then a gamepad that comes may be all there is
@@ -214,17 +215,21 @@ static void PlayPressSound() {
         PlayUiSound(UiSound::Move);
 }
 
-// Who clicks twice means what was there at first, not what that has opened.
-static void FollowClicks() {
-    if (ImGui::IsMouseClicked(ImGuiMouseButton_Left, false) &&
-        ImGui::GetIO().MouseClickedCount[ImGuiMouseButton_Left] < 2)
+// Who clicks twice means what was there at first, not what that has opened. A game's start leaves the second
+// click until the launcher is back.
+static void FollowClicks(bool settling) {
+    if (!ImGui::IsMouseClicked(ImGuiMouseButton_Left, false)) return;
+    if (settling)
+        clicked_view = no_view;
+    else if (clicked_view == no_view || ImGui::GetIO().MouseClickedCount[ImGuiMouseButton_Left] < 2)
         clicked_view = Views();
 }
 
 void UpdateInput() {
-    FollowClicks();
     const Uint64 now = SDL_GetTicks64();
-    if (now < settled_at || frames_to_settle > 0)
+    const bool settling = now < settled_at || frames_to_settle > 0;
+    FollowClicks(settling);
+    if (settling)
         for (ActionRecord& record : records) record.seen_released = false;
     frames_to_settle = std::max(frames_to_settle - 1, 0);
     const int pressed = NextPress();

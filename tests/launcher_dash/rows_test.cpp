@@ -3,6 +3,7 @@
 
 #include "dash/overlays.h"
 
+#include <SDL_timer.h>
 #include <gtest/gtest.h>
 
 using namespace cvf::hub::dash;
@@ -17,6 +18,12 @@ struct List : testing::Test, DrawnList {
 
     void Frame(const std::function<void(Rows&)>& add_rows, int press = -1) {
         DrawnList::Frame(store, add_rows, press);
+    }
+
+    static void QueueClicks(float y, int times) {
+        ImGuiIO& io = ImGui::GetIO();
+        io.AddMousePosEvent(300, y);
+        for (int i = 0; i < 2 * times; i++) io.AddMouseButtonEvent(ImGuiMouseButton_Left, i % 2 == 0);
     }
 };
 
@@ -123,9 +130,7 @@ TEST_F(List, ADoubleClickAnswersNoQuestionThatItHasOpened) {
         if (rows.KeyRow("Two", "")) CaptureKey("Two", [&](ImGuiKey) { return ++keys; });
     };
     const auto click = [&](float y, int times) {
-        ImGuiIO& io = ImGui::GetIO();
-        io.AddMousePosEvent(300, y);
-        for (int i = 0; i < 2 * times; i++) io.AddMouseButtonEvent(ImGuiMouseButton_Left, i % 2 == 0);
+        QueueClicks(y, times);
         for (int frame = 0; frame < 40; frame++) Frame(page);
     };
     Frame(page);
@@ -139,4 +144,22 @@ TEST_F(List, ADoubleClickAnswersNoQuestionThatItHasOpened) {
     click(190, 1);
     EXPECT_FALSE(ModalOpen());
     EXPECT_EQ(keys, 1);
+}
+
+// No frame is drawn behind a game, so the second click on its button waits until the launcher is back.
+TEST_F(List, TheSecondClickOnPlayDoesNotPlayAgainAfterTheGame) {
+    int games = 0;
+    const auto page = [&](Rows& rows) { games += rows.Link("Play", "", ""); };
+    Frame(page);
+    QueueClicks(120, 2);
+    while (games == 0) Frame(page);
+    AttentionCameBack();
+    for (int frame = 0; frame < 10; frame++) Frame(page);
+    EXPECT_EQ(games, 1);
+    for (int tries = 0; tries < 100 && games == 1; tries++) {
+        SDL_Delay(10);
+        QueueClicks(120, 1);
+        for (int frame = 0; frame < 4; frame++) Frame(page);
+    }
+    EXPECT_EQ(games, 2);
 }
