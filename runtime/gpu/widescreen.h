@@ -62,6 +62,6 @@ void widescreen_picture_shown(void); // the game displays another part of VRAM
 
 void widescreen_forget_scene(void); // the GPU was reset
 void widescreen_state_loaded(void);
-i32 widescreen_awaits_margins(void); // a loaded scene can't be shown yet; asked once a frame
+i32 widescreen_awaits_margins(void); // a new or loaded scene can't be shown yet; asked once a frame
 
 C_LINKAGE_END

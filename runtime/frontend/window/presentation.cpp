@@ -316,7 +316,7 @@ bool present_frame() {
     DisplayGeometry display;
     get_display_geometry(&display);
     if (display.display_off || display.width <= 0 || display.height <= 0) return show_black();
-    if (widescreen_awaits_margins()) return false; // the picture of before the load stays
+    if (widescreen_awaits_margins()) return false; // the picture of before stays
     black_shown = false;
     trace_picture(display);
     return renderer_is_opengl() ? show_with_opengl(display) : show_with_renderer(display);
