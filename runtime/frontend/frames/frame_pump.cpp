@@ -85,7 +85,9 @@ static void pace_normal_frame() {
 // Waits as long as the frame's pace asks; answers whether it is to be shown.
 static bool pace_frame(bool boosted, bool movie_skipped) {
     const FastForward forward = fast_forward_step();
-    set_frame_unpaced(forward || boosted || movie_skipped);
+    const bool unpaced = forward || boosted || movie_skipped;
+    set_frame_unpaced(unpaced);
+    if (unpaced) follow_processor_anew();
     if (forward && fast_forward_speed() > 0) pace(guest_frame_period_ms / fast_forward_speed());
     if (forward == FAST_FORWARD_SKIP) return false;
     if (boosted && !forward && load_acceleration.multiplier >= 2)
@@ -107,6 +109,7 @@ static void watch_loaded_code() {
 // Guest time has jumped: what was waited for, played or measured belongs to another time.
 static void restart_after_load() {
     present_pacer = 0;
+    follow_processor_anew();
     audio_restart();
     smooth_60fps_frame(nullptr, 0, 0, false);
     post_load_probe_arm();

@@ -42,15 +42,21 @@ static double work_done() {
     return (double)time.tv_sec + (double)time.tv_nsec / 1e9;
 }
 
+static struct {
+    u32 frames, late_frames;
+    u64 start; // 0 = the first second begins
+    double work, behind;
+} followed;
+
+void follow_processor_anew() { followed = {}; }
+
 // Judged by the second. Where the game takes less than half of a processor's time, others make its frames
 // late, and a coarser picture wouldn't help.
 void follow_processor(bool late) {
     constexpr u32 FRAMES = 60;
     constexpr double PATIENCE = 0.15; // seconds that the game may fall behind
-    static u32 frames, late_frames;
-    static u64 start; // 0 = the first second begins
-    static double work_before, behind;
     if (!video.without_card) return;
+    auto& [frames, late_frames, start, work_before, behind] = followed;
     late_frames += late;
     if (frames++ % FRAMES) return;
     const u64 now = SDL_GetPerformanceCounter();

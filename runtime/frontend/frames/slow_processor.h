@@ -3,3 +3,5 @@
 
 // Once a frame that is paced; `late` when its time had passed already.
 void follow_processor(bool late);
+
+void follow_processor_anew(); // the game has stood still or run at another speed

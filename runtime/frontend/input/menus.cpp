@@ -5,6 +5,7 @@
 #include "frontend/frames/fps_readout.h"
 #include "frontend/frames/frame_pump.h"
 #include "frontend/frames/frame_stats.h"
+#include "frontend/frames/slow_processor.h"
 #include "frontend/input/gamepads.h"
 #include "frontend/input/host_actions.h"
 #include "frontend/input/hotkeys.h"
@@ -215,4 +216,5 @@ void run_menus() {
     ignore_held_hotkeys();
     fps_readout_restart();
     frame_stats_pause();
+    follow_processor_anew();
 }
