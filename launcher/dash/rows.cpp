@@ -153,6 +153,7 @@ bool Rows::Link(const std::string& label, const std::string& help, const std::st
     if (!value.empty())
         DrawTextRight(font, White(183), value, 16, {Right(44), Middle() - TextSize(font, value, 16).y / 2});
     Finish(row_height);
+    if (row_clicked) CountView(); // a folder that a double click opens is wanted once
     return (selected && press_a) || row_clicked;
 }
 

@@ -146,10 +146,23 @@ TEST_F(List, ADoubleClickAnswersNoQuestionThatItHasOpened) {
     EXPECT_EQ(keys, 1);
 }
 
+TEST_F(List, ADoubleClickOpensAFolderOnce) {
+    int opened = 0;
+    const auto page = [&](Rows& rows) { opened += rows.Link("Open the save folder", "", ""); };
+    Frame(page);
+    QueueClicks(120, 2);
+    for (int frame = 0; frame < 40; frame++) Frame(page);
+    EXPECT_EQ(opened, 1);
+    QueueClicks(120, 1);
+    for (int frame = 0; frame < 40; frame++) Frame(page);
+    EXPECT_EQ(opened, 2);
+}
+
 // No frame is drawn behind a game, so the second click on its button waits until the launcher is back.
 TEST_F(List, TheSecondClickOnPlayDoesNotPlayAgainAfterTheGame) {
     int games = 0;
     const auto page = [&](Rows& rows) { games += rows.Link("Play", "", ""); };
+    ImGui::GetIO().MouseDoubleClickTime = 0; // the game takes longer
     Frame(page);
     QueueClicks(120, 2);
     while (games == 0) Frame(page);
