@@ -17,6 +17,7 @@
 #include "frontend/window/picture_file.h"
 #include "frontend/window/presentation.h"
 #include "frontend/window/window_icon.h"
+#include "frontend/window/window_manager.h"
 #include "frontend/window/window_title.h"
 #include "gpu/display_aspect.h"
 #include "gpu/gpu.h"
@@ -106,7 +107,9 @@ bool window_is_visible() {
 
 // The window is asked each time: switches can fail half way, and the desktop has its own.
 u32 current_window_mode(SDL_Window* window) {
-    if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN)) return WINDOW_WINDOWED;
+    const SDL_WindowFlags flags = SDL_GetWindowFlags(window);
+    if (!(flags & SDL_WINDOW_FULLSCREEN))
+        return flags & SDL_WINDOW_BORDERLESS ? WINDOW_BORDERLESS : WINDOW_WINDOWED;
     return SDL_GetWindowFullscreenMode(window) ? WINDOW_FULLSCREEN : WINDOW_BORDERLESS;
 }
 
@@ -127,11 +130,24 @@ static void make_room_for_frame(SDL_Window* window) {
     SDL_SyncWindow(window);
 }
 
+// Where no window manager gives full screen.
+static int cover_display(SDL_Window* window) {
+    SDL_Rect display;
+    if (!SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &display)) return -1;
+    SDL_SetWindowBordered(window, false);
+    SDL_SetWindowSize(window, display.w, display.h);
+    SDL_SetWindowPosition(window, display.x, display.y);
+    SDL_SyncWindow(window);
+    follow_window_mode(window);
+    return 0;
+}
+
 int window_set_mode(SDL_Window* window, u32 mode) {
     if (!window || mode > WINDOW_FULLSCREEN) return -1;
     const u32 before = current_window_mode(window);
     if (mode == before) return 0;
     if (before == WINDOW_WINDOWED) remember_windowed_state(window);
+    if (mode != WINDOW_WINDOWED && !has_window_manager(window)) return cover_display(window);
     SDL_DisplayMode exclusive;
     SDL_Rect bounds;
     if (mode == WINDOW_BORDERLESS && !SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &bounds))

@@ -183,9 +183,7 @@ def keys_and_messages(display):
     game.keys("keydown", "x")
     game.until("digital_pad", lambda picture: picture.pressed() == {(1, "cross")})
     game.keys("keyup", "x")
-    # Without a window manager nobody can make the window larger.
-    game.until("no_fullscreen", lambda picture: picture.message() == len("Fullscreen change failed"), "key", "--delay", "300",
-               "alt+Return")
+    game.until("fullscreen", lambda picture: picture.message() == len("Fullscreen"), "key", "--delay", "300", "alt+Return")
     assert not game.picture().pressed(), "Alt+Return has reached the game"
     for _ in range(5):
         game.keys("keydown", "Alt_L", "keydown", "Return", "keyup", "Alt_L", "sleep", "0.2")

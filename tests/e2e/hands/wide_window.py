@@ -1,5 +1,6 @@
 """wide_window.py GAME_FOLDER DISC OUT: the menus of save states and rewind on a screen of 21:9, with both renderers. They
-keep the shape of a television, in the middle. Without full screen the window fits there, with its frame. Pictures stay in OUT."""
+keep the shape of a television, in the middle. Without full screen the window fits there, with its frame. Where no window
+manager runs, as in an arcade cabinet, full screen is full, too. Pictures stay in OUT."""
 import pathlib
 import re
 import subprocess
@@ -72,3 +73,18 @@ for renderer in "software", "opengl":
         wait_until(lambda: fits_on_the_screen(desktop), "a window that fits on the screen")
         desktop.picture(f"wide_windowed_{renderer}.png")
         game.stop()
+
+with Desktop(out, WIDTH, HEIGHT, managed=False) as cabinet:
+    game = Game(source, out / "wide_cabinet", "[video]\nrenderer = \"software\"\nfullscreen = 1\nwindow_width = 640\n")
+    game.start(cabinet.server, disc)
+
+    def size():
+        return cabinet.xdotool("getwindowgeometry", "--shell", cabinet.find_window("Pindle"))[1:5]
+    whole = ["X=0", "Y=0", f"WIDTH={WIDTH}", f"HEIGHT={HEIGHT}"]
+    wait_until(lambda: size() == whole, "a window as large as the screen")
+    cabinet.xdotool("key", "alt+Return")
+    wait_until(lambda: "WIDTH=640" in size(), "the window")
+    cabinet.xdotool("key", "alt+Return")
+    wait_until(lambda: size() == whole, "full screen again")
+    cabinet.picture("wide_cabinet.png")
+    assert "Fullscreen setup failed" not in game.stop()
