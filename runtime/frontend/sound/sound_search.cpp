@@ -59,14 +59,15 @@ void begin_sound_search(const char* driver) {
     if (has_children) start_child();
 }
 
-// One that takes too long is given up.
+// One that takes too long is given up. While a sound card's driver doesn't answer, even then it doesn't end,
+// and the game must go on.
 static bool child_has_ended(int& status) {
     if (waitpid(child, &status, WNOHANG) != 0) return true;
     if ((i32)(host_ticks() - last_moment) < 0) return false;
     kill(child, SIGKILL);
-    waitpid(child, &status, 0);
     patience_ms = std::min(2 * patience_ms, 60000u);
-    return true;
+    last_moment = host_ticks() + patience_ms;
+    return false;
 }
 
 bool sound_search_succeeded() {
@@ -83,6 +84,6 @@ void end_sound_search() {
     searching = false;
     if (!child) return;
     kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+    waitpid(child, nullptr, WNOHANG); // else the system takes it when this program has ended
     child = 0;
 }
