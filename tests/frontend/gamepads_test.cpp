@@ -183,6 +183,11 @@ TEST_F(Gamepads, PressesBetweenTwoFramesReachTheGame) {
     pad.move(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 32767);
     pad.move(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, -32768);
     EXPECT_THAT(frames(), ElementsAre(0x2200, 0x2200, 0x2200, 0));
+    pad.move(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 32767);
+    EXPECT_THAT(frames(), ElementsAre(0x200, 0x200, 0x200, 0x200));
+    for (const i16 on_its_way_up : {30000, 10000, -32768})
+        pad.move(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, on_its_way_up);
+    EXPECT_EQ(pressed(0), 0) << "who lets go of the brake brakes no longer";
     strike(SDL_SCANCODE_RETURN, SDL_KMOD_LALT);
     EXPECT_EQ(pressed(0), 0) << "Alt+Return is for the program";
     strike(SDL_SCANCODE_X, 0);

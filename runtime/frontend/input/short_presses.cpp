@@ -4,6 +4,7 @@
 #include <SDL3/SDL_gamepad.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 constexpr u32 SHORTEST_PRESS = 3; // frames
@@ -21,6 +22,16 @@ static bool is_there(SDL_JoystickID gamepad, i32 input) {
                        [=](const Press& press) { return press.gamepad == gamepad && press.input == input; });
 }
 
+// A trigger tells of every step on its way, and only the first one from above half is a press: those on the
+// way back would hold it for longer than the player does.
+static bool begins_press(const SDL_GamepadAxisEvent& moved) {
+    static std::vector<std::pair<SDL_JoystickID, u8>> held;
+    const std::pair trigger(moved.which, moved.axis);
+    const bool before = std::erase(held, trigger) > 0, pressed = moved.value >= TRIGGER_PRESSED;
+    if (pressed) held.push_back(trigger);
+    return pressed && !before;
+}
+
 // SDL calls this for each event as it comes.
 static bool watch(void*, SDL_Event* event) {
     if (event->type == SDL_EVENT_KEY_DOWN && !event->key.repeat) presses.push_back({0, event->key.scancode});
@@ -28,7 +39,7 @@ static bool watch(void*, SDL_Event* event) {
         presses.push_back({event->gbutton.which, event->gbutton.button});
     const SDL_GamepadAxisEvent& moved = event->gaxis;
     if (event->type == SDL_EVENT_GAMEPAD_AXIS_MOTION && moved.axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER &&
-        moved.value >= TRIGGER_PRESSED)
+        begins_press(moved))
         presses.push_back({moved.which, SDL_GAMEPAD_BUTTON_COUNT + moved.axis});
     return true;
 }
