@@ -233,11 +233,11 @@ bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* imag
 
 // `ready` or not, the program's end leaves it alone from now on. It may have renamed it already, with a newer
 // image.
-static bool rename_new_file(bool ready, const std::string& name, const std::string& card, const u8* image,
-                            CardJournal& journal, CardFlush& flush) {
+static bool rename_new_file(int file, bool ready, const std::string& name, const std::string& card,
+                            const u8* image, CardJournal& journal, CardFlush& flush) {
     const std::lock_guard guard(flush.mutex);
-    const bool skipped = journal.outlives && std::exchange(flush.file, -1) < 0;
-    if (!ready || skipped) return ready;
+    const bool skipped = file >= 0 && journal.outlives && std::exchange(flush.file, -1) < 0;
+    if (!ready || skipped) return skipped; // even if its flush has failed since, ours would be older
     card_journal_expect(journal, image);
     return rename(name.c_str(), card.c_str()) == 0;
 }
@@ -260,7 +260,7 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
     // Just before the card's file changes: the disk may have taken its time until here.
     const bool may_write = keep_other(real, image, journal, kept, reason);
     if (!kept.empty()) card_file_push_to_disk(kept);
-    if (rename_new_file(may_write && pushed, temporary, real, image, journal, flush)) {
+    if (rename_new_file(file, may_write && pushed, temporary, real, image, journal, flush)) {
         card_journal_confirm(journal);
         card_file_unlock(lock);
         lock = file;

@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
@@ -35,11 +36,17 @@ namespace fs = std::filesystem;
 // A disk that takes its time for every new file, and a kill just before or after the card is replaced.
 static useconds_t disk_pause, flush_pause;
 static enum { NEVER, BEFORE, AFTER } killed;
+static bool flush_fails; // once
+static std::atomic<bool> flush_failed;
 static bool on_disk, renamed_early;        // the new file's bytes; it got the card's name before
 static std::function<void()> during_flush; // once
 extern "C" int fdatasync(int file) {
     usleep(flush_pause);
     if (const auto others = std::exchange(during_flush, nullptr)) others();
+    if (std::exchange(flush_fails, false)) {
+        flush_failed = true;
+        return errno = EIO, -1;
+    }
     on_disk = true;
     return (int)syscall(SYS_fdatasync, file);
 }
@@ -612,6 +619,26 @@ TEST_F(MemoryCards, ShutdownWhileTheDiskIsSlowKeepsTheSave) {
     EXPECT_TRUE(read_file(folder + "/card1.other.mcd") == others);
     open(); // finds the journal, which belongs to the new file
     EXPECT_EQ(saved_card(1).substr(64 * 128, 64 * 128), saved);
+}
+
+// By then the program's end has put the newest image there, and the thread's own is older.
+TEST_F(MemoryCards, FlushThatFailsAfterAShutdownBringsNoOlderImageBack) {
+    const pid_t player = fork();
+    if (!player) {
+        open();
+        flush_pause = 1000000, flush_fails = true;
+        alarm(10);
+        for (u16 frame = 64; frame < 128; frame++) transcript(0, write_command(frame, 9));
+        memcard_flush_all(200);
+        const bool saved = memcard_unsaved().empty();
+        while (!flush_failed) usleep(1000);
+        usleep(200000); // the program takes a moment to end
+        _exit(!saved);
+    }
+    int status;
+    waitpid(player, &status, 0);
+    EXPECT_EQ(status, 0) << "it counts as saved";
+    EXPECT_EQ(read_file(card(1)).substr(64 * 128, 64 * 128), std::string(64 * 128, 9));
 }
 
 TEST_F(MemoryCards, DiskThatDoesNotAnswerIsNotWaitedFor) {
