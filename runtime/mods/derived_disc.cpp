@@ -63,10 +63,12 @@ static fs::path mod_stock_image_source(const fs::path& disc, std::string& error)
 }
 
 // The status is 0 also where the system tells nobody how a child ended: what it wrote is checked anyway.
+// While a disk doesn't answer, even a killed one doesn't end, and the player needn't wait for that.
 static int wait_for_decoder(pid_t child) {
-    int status = 0;
+    int status = 0, patience = 100;
     for (pid_t ended = 0; ended == 0 || (ended < 0 && errno == EINTR);) {
         if (given_up) kill(child, SIGKILL);
+        if (given_up && !patience--) return SIGKILL;
         ended = waitpid(child, &status, WNOHANG);
         if (ended == 0) std::this_thread::sleep_for(10ms);
     }

@@ -9,12 +9,20 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <set>
+
+// Whoever waits for it can't even be killed.
+static bool disk_hangs;
+extern "C" pid_t waitpid(pid_t child, int* status, int options) {
+    return disk_hangs ? 0 : (pid_t)syscall(SYS_wait4, child, status, options, nullptr);
+}
 
 struct DerivedDisc : testing::Test {
     TempFolder folder;
@@ -139,6 +147,9 @@ TEST_F(DerivedDisc, can_be_waited_for) {
     EXPECT_EQ(build(), "trusted xdelta3 decoder failed");
     EXPECT_EQ(told, "Package");
     EXPECT_TRUE(std::filesystem::is_empty(mods / "cache"));
+    disk_hangs = true;
+    EXPECT_EQ(build(), "trusted xdelta3 decoder failed");
+    disk_hangs = false;
     patient = true;
     setenv("VANTREL_XDELTA3", "/usr/bin/xdelta3", 1);
     EXPECT_EQ(build(), "");
