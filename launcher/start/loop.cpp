@@ -9,6 +9,10 @@
 #include <algorithm>
 #include <backends/imgui_impl_opengl3.h>
 #include <backends/imgui_impl_sdl2.h>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <string>
 #include <string_view>
 
 namespace cvf::hub {
@@ -131,6 +135,12 @@ static void ShowFrame(Loop& loop) {
     SDL_GL_SwapWindow(loop.window);
 }
 
+static int KeepPicture(const std::string& path, const FrameSize& size) {
+    if (SaveScreenshot(path.c_str(), size.width, size.height)) return 0;
+    std::fprintf(stderr, "The picture could not be written to %s: %s\n", path.c_str(), std::strerror(errno));
+    return 1;
+}
+
 // The first press comes before frame 12, each further one 6 frames later.
 static int TakeScreenshot(Loop& loop, const ScreenshotChoice& choice) {
     for (int frame = 0;; frame++) {
@@ -141,8 +151,7 @@ static int TakeScreenshot(Loop& loop, const ScreenshotChoice& choice) {
             dash::InjectPress(choice.presses[(size_t)press]);
         BuildFrame(loop);
         const FrameSize size = RenderFrame(loop);
-        if (frame + 1 >= choice.frames || loop.quit)
-            return SaveScreenshot(choice.path.c_str(), size.width, size.height) ? 0 : 1;
+        if (frame + 1 >= choice.frames || loop.quit) return KeepPicture(choice.path, size);
         SDL_GL_SwapWindow(loop.window);
     }
 }

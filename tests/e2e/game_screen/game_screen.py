@@ -1,5 +1,5 @@
 """game_screen.py ONE_GAME OUT: a game made for another console, with a picture of each page of its own screen and of the
-launcher's; no two may be alike."""
+launcher's; no two may be alike. A picture that can't be written is missed by name."""
 import concurrent.futures
 import os
 import pathlib
@@ -54,7 +54,17 @@ def draw(display, number):
     return pixels
 
 
+def draw_to_nowhere(display):
+    picture = out / "nowhere/home.bmp"
+    environment = os.environ | {"DISPLAY": display.name, "XDG_DATA_HOME": str(out / "home"), "SDL_AUDIODRIVER": "dummy"}
+    end = subprocess.run([program, "launcher", "--offline", "--screenshot", picture], env=environment, stderr=subprocess.PIPE,
+                         text=True, timeout=600)
+    if end.returncode != 1 or f"{picture}: No such file or directory\n" not in end.stderr:
+        sys.exit(f"game_screen: without a folder for its picture the launcher ends with {end.returncode}: {end.stderr}")
+
+
 with Display(1440, 900) as screen, concurrent.futures.ThreadPoolExecutor(4) as pool:
     pictures = set(pool.map(lambda number: draw(screen, number), range(len(SCREEN + LAUNCHER))))
+    draw_to_nowhere(screen)
 if len(pictures) < len(SCREEN + LAUNCHER):
     sys.exit(f"game_screen: two pages look alike: {out}")
