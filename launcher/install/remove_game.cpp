@@ -49,6 +49,19 @@ static bool RemoveAllButSaves(const fs::path& entry) {
     return IsSave(entry) || RemoveWhole(entry);
 }
 
+// One for each disc, also for those that only another version of this launcher plays. Beside them lies the
+// installed disc, perhaps with a copy that was cut off: game.part.
+static std::vector<fs::path> ProgramFolders(const GameInfo& game) {
+    const fs::path disc = fs::path(GameFilesDir(game)).filename();
+    std::vector<fs::path> folders;
+    std::error_code error, unknown;
+    for (fs::directory_iterator entry(GameDir(game), error), end; !error && entry != end;
+         entry.increment(error))
+        if (entry->path().stem() != disc && fs::is_directory(entry->symlink_status(unknown)))
+            folders.push_back(entry->path());
+    return folders;
+}
+
 bool HasInstalledFiles(const GameInfo& game) {
     const auto has_program = [&game](const DiscVariant& variant) {
         return FileSize(VariantExePath(game, variant)) >= 0;
@@ -67,11 +80,9 @@ std::string RemoveInstalledGame(const GameInfo& game) {
     RemoveFile(GameFilesDir(game) + "/disc.txt"); // first: half a game never counts as installed
     bool removed = true;
     std::set<std::string> with_saves;
-    for (const DiscVariant& variant : game.variants) {
-        const std::string folder = VariantDir(game, variant);
-        if (!fs::is_directory(fs::symlink_status(folder, error))) continue;
+    for (const fs::path& folder : ProgramFolders(game)) {
         removed = RemoveAllBut(folder, {"saves"}, RemoveAllButSaves) && removed;
-        with_saves.insert(variant.folder);
+        with_saves.insert(folder.filename().string());
     }
     removed = RemoveAllBut(GameDir(game), with_saves) && removed;
     return removed ? "" : "Some files could not be removed (is the game running?).";

@@ -37,12 +37,15 @@ TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
                                  folder + "usa/card1.mcd", // of a game started without the launcher
                                  folder + "usa/openbios/state_80010000_slot00.pst",
                                  folder + "usa/openbios/state_80010000_slot00.thumb",
-                                 folder + "usa/PDMU-00001.options"};
+                                 folder + "usa/PDMU-00001.options",
+                                 folder + "jpn/card1.mcd", // of a launcher with other discs
+                                 folder + "jpn/saves/slot1"};
     for (const std::string& save : saves) home.write(save, "kept");
     const std::string named_card = folder + "eur/mine/card", card(131072, 'c');
     home.write(named_card, card);
-    for (const char* file : {"game/saves/track.bin", "game/a.cue", "usa/Pindle_Dashmire_Recompiled",
-                             "usa/mods/a/b", "usa/keybinds.ini", "eur/Pindle_Dashmire_Recompiled"})
+    for (const char* file :
+         {"game/saves/track.bin", "game/a.cue", "usa/Pindle_Dashmire_Recompiled", "usa/mods/a/b",
+          "usa/keybinds.ini", "eur/Pindle_Dashmire_Recompiled", "jpn/Pindle_Dashmire_Recompiled"})
         home.write(folder + file, "gone");
     home.write(folder + "game/disc.txt", "PDMU-00001\na.cue\n");
     home.write("elsewhere/file", "kept");
@@ -65,6 +68,6 @@ TEST(RemoveGame, KeepsSavesAndWaitsForOtherLaunchers) {
     int files = 0;
     for (const auto& entry : fs::recursive_directory_iterator(home.path / folder))
         files += entry.is_regular_file();
-    EXPECT_EQ(files, 6);
+    EXPECT_EQ(files, 8);
     EXPECT_EQ(Remove(jobs), removed); // again
 }
