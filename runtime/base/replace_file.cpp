@@ -45,14 +45,15 @@ std::string replace_file(const std::filesystem::path& path, std::string_view con
 
 void remove_unfinished_copies(const std::filesystem::path& path) {
     std::error_code error;
-    const std::string start = path.filename().string() + ".";
+    const std::string file = path.filename().string();
     for (std::filesystem::directory_iterator each(path.parent_path(), error), end; !error && each != end;
          each.increment(error)) {
         const std::string name = each->path().filename().string();
-        if (!name.starts_with(start)) continue;
-        const int writer = atoi(name.c_str() + start.size());
-        if (writer > 0 && name == start + std::to_string(writer) + ".tmp" && kill(writer, 0) != 0 &&
-            errno == ESRCH)
-            unlink(each->path().c_str());
+        if (!name.starts_with(file + ".")) continue;
+        const int writer = atoi(name.c_str() + file.size() + 1);
+        const std::string ending = "." + std::to_string(writer) + ".tmp";
+        // Twice where the copy itself was being saved, as an update is before it takes the launcher's place.
+        const bool is_copy = name == file + ending || name == file + ending + ending;
+        if (writer > 0 && is_copy && kill(writer, 0) != 0 && errno == ESRCH) unlink(each->path().c_str());
     }
 }

@@ -12,6 +12,7 @@
 #include <csignal>
 #include <functional>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <tuple>
 #include <unistd.h>
@@ -346,4 +347,23 @@ TEST(ReleaseInstall, AppImageStartsAfterEveryKill) {
     }
     remove_unfinished_copies(image);
     EXPECT_EQ(std::distance(fs::directory_iterator(temp.path), {}), 1);
+}
+
+TEST(ReleaseInstall, TheNextStartClearsAwayAnUpdateThatWasKilled) {
+    const Player player;
+    const pid_t process = fork();
+    if (process == 0) { // the system ends it in the middle of the new file
+        const rlimit half = {player.program.size() / 2, player.program.size() / 2}, none = {};
+        setrlimit(RLIMIT_CORE, &none);
+        setrlimit(RLIMIT_FSIZE, &half);
+        player.Update();
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(process, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status)) << status;
+    remove_unfinished_copies(player.image);
+    for (const auto& entry : fs::directory_iterator(player.temp.path))
+        EXPECT_NE(entry.path().extension(), ".tmp") << entry.path();
+    EXPECT_EQ(player.temp.read("game.AppImage"), "the old one");
 }
