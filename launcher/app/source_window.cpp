@@ -2,19 +2,30 @@
 
 #include "dash/input.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <system_error>
 #include <thread>
 
 namespace cvf::hub {
 
+static const auto patience = std::chrono::seconds(2); // a program that is asked to end gets half a second
+
 struct SourceWindow::Slot {
     std::mutex mutex;
+    std::condition_variable closed;
     bool open = false, answered = false, cancelled = false;
     ChosenSource choice;
 };
 
 SourceWindow::SourceWindow() : slot(std::make_shared<Slot>()) {}
+
+SourceWindow::~SourceWindow() {
+    std::unique_lock lock(slot->mutex);
+    slot->cancelled = true;
+    slot->closed.wait_for(lock, patience, [this] { return !slot->open || slot->answered; });
+}
 
 bool SourceWindow::Open(int game, const std::string& title, const FileFilter& files) {
     {
@@ -33,6 +44,7 @@ bool SourceWindow::Open(int game, const std::string& title, const FileFilter& fi
         const std::lock_guard lock(its->mutex);
         its->choice.path = std::move(path);
         its->answered = true;
+        its->closed.notify_all();
     };
     try {
         std::thread(choose).detach();

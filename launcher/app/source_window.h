@@ -19,6 +19,7 @@ struct ChosenSource {
 class SourceWindow {
   public:
     SourceWindow();
+    ~SourceWindow(); // closes it: nobody would take its answer
     bool Open(int game, const std::string& title,
               const FileFilter& files); // false when it can't; one at a time
     bool IsOpen() const;                // until its answer was taken

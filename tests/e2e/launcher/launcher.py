@@ -136,17 +136,22 @@ def look_at_the_launcher(desktop, launcher):
     wait_until(lambda: desktop.xdotool("getactivewindow") == [race], "the race again")
 
 
-def leave_the_file_window(desktop, launcher):
-    """It has the focus and knows no gamepad: B closes it, and the page behind it takes nothing."""
-    def file_windows():
-        return desktop.xdotool("search", "--onlyvisible", "--name", "Files")
+def file_windows(desktop):
+    return desktop.xdotool("search", "--onlyvisible", "--name", "Files")
 
+
+def open_the_file_window(desktop, launcher):
     def opens():
         launcher.pad.press("a")
-        return file_windows()
+        return file_windows(desktop)
+    return wait_until(opens, "the file window")[0]
+
+
+def leave_the_file_window(desktop, launcher):
+    """It has the focus and knows no gamepad: B closes it, and the page behind it takes nothing."""
     launcher.wait_for_rest()
     page = desktop.server.grab()
-    desktop.xdotool("windowactivate", "--sync", wait_until(opens, "the file window")[0])
+    desktop.xdotool("windowactivate", "--sync", open_the_file_window(desktop, launcher))
     wait_until(lambda: not launcher.has_focus(), "the file window's focus")
     launcher.wait_for_rest()
     before = desktop.server.grab()
@@ -158,7 +163,7 @@ def leave_the_file_window(desktop, launcher):
     if differ(desktop.server.grab(), before):
         fail("the page behind the file window takes presses")
     launcher.pad.press("b")
-    wait_until(lambda: not file_windows(), "the file window's end")
+    wait_until(lambda: not file_windows(desktop), "the file window's end")
     wait_until(launcher.has_focus, "the launcher after the file window")
     wait_until(lambda: desktop.covers_the_screen(launcher.window), "full screen after the file window")
     launcher.wait_for_rest()
@@ -240,7 +245,11 @@ def play_beside_tiles(desktop):
     wait_until(lambda: launcher.has_focus() and desktop.covers_the_screen(launcher.window), "the launcher's return")
     launcher.pad.write("quit")
     launcher.process.wait(240)
-    choose_a_disc(desktop)
+    launcher = choose_a_disc(desktop)
+    open_the_file_window(desktop, launcher)
+    launcher.pad.write("quit")
+    launcher.process.wait(240)
+    wait_until(lambda: not file_windows(desktop), "the end of a file window whose launcher has gone")
 
 
 def ends_without_a_display():
