@@ -79,12 +79,16 @@ installed_copy() {
     [ "$(head -n 1 "$known")" = "$(head -n 1 "$game/disc.txt" 2> /dev/null)" ] && echo "$game/$(sed -n 2p "$game/disc.txt")"
 }
 
-# launcher_saves BUILD DATA: the launcher's folder for memory cards and save states. Earlier ones were beside the program.
+# launcher_saves BUILD DATA: the launcher's folder for memory cards and save states. Earlier ones were beside the program: they are
+# copied once, so that none comes back which the player has deleted.
 launcher_saves() {
   local saves=$2/pindle_dashmire/saves/pindle_dashmire earlier
   (umask 077 && mkdir -p "$saves")
-  for earlier in "$1"/bin/card?.mcd "$1"/bin/openbios; do
-    [ ! -e "$earlier" ] || [ -e "$saves/$(basename "$earlier")" ] || cp -r "$earlier" "$saves/"
-  done
+  if [ ! -e "$1/saves_copied" ]; then
+    for earlier in "$1"/bin/card?.mcd "$1"/bin/openbios; do
+      [ ! -e "$earlier" ] || [ -e "$saves/$(basename "$earlier")" ] || cp -r "$earlier" "$saves/"
+    done
+    touch "$1/saves_copied"
+  fi
   echo "$saves"
 }

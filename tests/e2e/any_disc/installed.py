@@ -1,4 +1,5 @@
-"""installed.py INSTALL_GAME OUT: what ./run has installed when it opens the launcher, as one game after another is built."""
+"""installed.py INSTALL_GAME OUT: what ./run has installed when it opens the launcher, as one game after another is built, and what
+becomes of saves and translations."""
 import json
 import os
 import pathlib
@@ -84,3 +85,24 @@ put(build / "bin/game.toml", "disc = {}\n".format(json.dumps(str(away))))
 copy = subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; installed_copy "$1" "$2"', install_game, build, data],
                       check=True, capture_output=True, text=True).stdout
 assert copy == f"{game}/copy.cue\n", "an installed disc isn't played"
+
+# Saves of earlier versions come along once.
+put(build / "bin/card1.mcd", "earlier")
+saves = data / "pindle_dashmire/saves/pindle_dashmire"
+for wanted in ["card1.mcd"], []:
+    subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; launcher_saves "$1" "$2"', install_game, build, data], check=True,
+                   stdout=subprocess.DEVNULL)
+    assert [file.name for file in saves.iterdir()] == wanted, "deleted saves are back"
+    (saves / "card1.mcd").unlink(missing_ok=True)
+
+# A translation that the player has changed stays beside the built program until the game brings another one.
+brought, beside = out / "translations", out / "beside the program"
+for text, own, wanted in (("a", None, {"my text.toml": "a"}), ("b", None, {"my text.toml": "b"}), ("b", "mine", {"my text.toml": "mine"}),
+                          ("c", None, {"my text.toml": "c", "my text.toml.mine": "mine"}),
+                          ("d", "more", {"my text.toml": "d", "my text.toml.mine": "mine", "my text.toml.mine2": "more"})):
+    put(brought / "my text.toml", text)
+    if own:
+        put(beside / "my text.toml", own)
+    subprocess.run(["cmake", f"-DFROM={brought}", f"-DTO={beside}", f"-DLIST={out / 'list.txt'}", "-P",
+                    install_game.parent / "put_translations.cmake"], check=True)
+    assert {file.name: file.read_text() for file in beside.iterdir()} == wanted, (text, own)
