@@ -20,7 +20,7 @@ install_image() (
   image=$1
   if [[ ${image,,} == *.chd ]]; then
     (umask 077 && mkdir -p "$data")
-    unpacked=$(mktemp -d -p "$data")
+    unpacked=$(mktemp -d -p "$data") || return 1 # else it would be unpacked into /
     trap 'rm -rf "$unpacked"' EXIT
     trap 'exit 1' INT TERM HUP
     echo "Unpacking $image"
