@@ -1,5 +1,6 @@
 # Copies the translations of the folder FROM into TO. The list LIST says what was put there before: a sum and a name each. Files
-# of others stay, and so does what the player has changed, until FROM brings something else: then it is kept as FILE.mine.
+# of others stay, and so does what the player has changed, until FROM brings something else: then it is kept as FILE.mine. Older
+# lists have no sums: whatever differs may be the player's.
 cmake_minimum_required(VERSION 3.25)
 
 function(sum_of file result)
@@ -26,14 +27,14 @@ if(EXISTS ${LIST})
   file(STRINGS ${LIST} earlier)
 endif()
 foreach(line ${earlier})
-  string(REGEX MATCH "^([0-9a-f]+ )?(.+)$" line "${line}") # older lists have no sums
+  string(REGEX MATCH "^([0-9a-f]+ )?(.+)$" line "${line}")
   set(file "${CMAKE_MATCH_2}")
   string(STRIP "${CMAKE_MATCH_1}" sum)
   sum_of(${TO}/${file} now)
   sum_of(${FROM}/${file} next)
-  if(NOT sum OR NOT now OR now STREQUAL sum)
+  if(NOT now OR now STREQUAL "${sum}" OR now STREQUAL "${next}")
     file(REMOVE ${TO}/${file})
-  elseif(next STREQUAL sum)
+  elseif(sum AND next STREQUAL "${sum}")
     list(APPEND changed ${file})
   else()
     keep(${TO}/${file})

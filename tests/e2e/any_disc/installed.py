@@ -95,11 +95,16 @@ for wanted in ["card1.mcd"], []:
     assert [file.name for file in saves.iterdir()] == wanted, "deleted saves are back"
     (saves / "card1.mcd").unlink(missing_ok=True)
 
-# A translation that the player has changed stays beside the built program until the game brings another one.
+# A translation that the player has changed stays beside the built program until the game brings another one. The last list here is
+# one of an earlier version, from which nobody can tell who has written the text.
 brought, beside = out / "translations", out / "beside the program"
 for text, own, wanted in (("a", None, {"my text.toml": "a"}), ("b", None, {"my text.toml": "b"}), ("b", "mine", {"my text.toml": "mine"}),
                           ("c", None, {"my text.toml": "c", "my text.toml.mine": "mine"}),
-                          ("d", "more", {"my text.toml": "d", "my text.toml.mine": "mine", "my text.toml.mine2": "more"})):
+                          ("d", "more", {"my text.toml": "d", "my text.toml.mine": "mine", "my text.toml.mine2": "more"}),
+                          ("d", "last", {"my text.toml": "d", "my text.toml.mine": "mine", "my text.toml.mine2": "more",
+                                         "my text.toml.mine3": "last"})):
+    if own == "last":
+        put(out / "list.txt", "my text.toml\n")
     put(brought / "my text.toml", text)
     if own:
         put(beside / "my text.toml", own)
