@@ -4,3 +4,7 @@
 struct SDL_Window;
 
 bool has_window_manager(SDL_Window* window); // desktops other than X11's always have one
+
+// Xlib ends the program after any failed request, for instance one about a frame that the desktop has just
+// taken away from the window.
+void outlive_x11_errors();
