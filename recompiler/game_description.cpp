@@ -134,12 +134,12 @@ DiscGame read_disc_game(const std::filesystem::path& disc) {
     if (!std::filesystem::exists(disc))
         throw std::runtime_error(fmt::format("There is no disc image at {}.", disc.string()));
     const DiscImageSelection selection = disc_resolve_image_path(disc);
+    if (boot_executable_is_cut(selection.mount_path)) throw std::runtime_error(BOOT_EXECUTABLE_IS_CUT);
     DiscGame game{disc, {}, {}, {}, {}};
     game.exe = read_boot_executable(selection.mount_path, game.file);
     if (game.exe.empty())
         throw std::runtime_error(fmt::format("There is no program to start on {}. {}", disc.string(),
                                              explain_missing_program(selection)));
-    if (boot_executable_is_cut(selection.mount_path)) throw std::runtime_error(BOOT_EXECUTABLE_IS_CUT);
     std::string message;
     memcpy(&game.header, game.exe.data(), sizeof game.header);
     if (!psx_exe_validate_header(game.header, message))

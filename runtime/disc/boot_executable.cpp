@@ -32,14 +32,20 @@ static std::string boot_file_path(DiscImage* disc) {
 
 static std::string last_part(const std::string& path) { return path.substr(path.find_last_of("\\/") + 1); }
 
+static bool is_cut(DiscImage* disc, const IsoDirEntry& file) {
+    const u64 end = file.lba + ((u64)file.size + USER_DATA_BYTES - 1) / USER_DATA_BYTES;
+    u8 last[USER_DATA_BYTES];
+    return file.size && (end > iso9660_data_end(disc) || !disc_image_read_cooked(disc, (u32)end - 1, last));
+}
+
+// What leads to the program may stand behind it.
 bool boot_executable_is_cut(const std::filesystem::path& path) {
     DiscImage disc;
-    IsoDirEntry entry;
-    if (!disc_image_open(&disc, path) || !iso9660_find(&disc, boot_file_path(&disc), &entry)) return false;
-    const u32 sectors = (entry.size + USER_DATA_BYTES - 1) / USER_DATA_BYTES;
-    u8 last[USER_DATA_BYTES];
-    return sectors && (entry.lba + sectors > iso9660_data_end(&disc) ||
-                       !disc_image_read_cooked(&disc, entry.lba + sectors - 1, last));
+    IsoDirEntry file;
+    if (!disc_image_open(&disc, path)) return false;
+    return is_cut(&disc, {"", disc.root_lba, disc.root_size, 1}) ||
+           (iso9660_find(&disc, "SYSTEM.CNF", &file) && is_cut(&disc, file)) ||
+           (iso9660_find(&disc, boot_file_path(&disc), &file) && is_cut(&disc, file));
 }
 
 static std::vector<u8> read_executable(DiscImage* disc, const std::string& path) {

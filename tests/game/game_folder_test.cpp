@@ -61,6 +61,8 @@ TEST(GameFolder, tells_why_a_disc_has_no_game) {
     folder.write("music/game.bin", std::string(2352 * 10, 'm'));
     folder.write("cut/game.bin",
                  small_program_disc("", "PSX.EXE", std::string(90000, 'p')).substr(0, 50 * 2048));
+    folder.write("start/game.bin",
+                 small_program_disc("BOOT=GAME.EXE;1", "GAME.EXE", "program").substr(0, 19 * 2048));
     const struct {
         const char *file, *reason;
         std::string content;
@@ -71,6 +73,7 @@ TEST(GameFolder, tells_why_a_disc_has_no_game) {
         {"music/game.cue", "This is a music CD", sheet + "AUDIO\nINDEX 01 00:00:00"},
         {"empty.iso", "The file can't be read, is empty", ""},
         {"text.iso", "This is no disc of the console", std::string(50000, 't')},
+        {"start/game.cue", "copied only in part", sheet + "MODE1/2048\nINDEX 01 00:00:00"},
         {"cut/game.cue", "copied only in part", sheet + "MODE1/2048\nINDEX 01 00:00:00"},
     };
     for (const auto& each : cases) {
