@@ -130,12 +130,19 @@ static std::string explain_missing_program(const DiscImageSelection& selection) 
     return "This is no disc of the console, or only a part of one.";
 }
 
+// What mods name the game by. TOML takes no letters of older systems, which a program's name may have.
+static std::string id_of_game(const DiscInspection& identity, const std::filesystem::path& image) {
+    if (!identity.serial.empty()) return identity.serial;
+    const std::string program = disc_serial(image);
+    return std::ranges::all_of(program, [](char c) { return (u8)c < 0x80; }) ? program : "";
+}
+
 DiscGame read_disc_game(const std::filesystem::path& disc) {
     if (!std::filesystem::exists(disc))
         throw std::runtime_error(fmt::format("There is no disc image at {}.", disc.string()));
     const DiscImageSelection selection = disc_resolve_image_path(disc);
     if (boot_executable_is_cut(selection.mount_path)) throw std::runtime_error(BOOT_EXECUTABLE_IS_CUT);
-    DiscGame game{disc, {}, {}, {}, {}};
+    DiscGame game{disc, {}, {}, {}, {}, {}};
     game.exe = read_boot_executable(selection.mount_path, game.file);
     if (game.exe.empty())
         throw std::runtime_error(fmt::format("There is no program to start on {}. {}", disc.string(),
@@ -145,6 +152,7 @@ DiscGame read_disc_game(const std::filesystem::path& disc) {
     if (!psx_exe_validate_header(game.header, message))
         throw std::runtime_error(fmt::format("{} can't be started: {}.", game.file, message));
     game.identity = disc_inspect(disc, "", 0, 0, 0, nullptr);
+    game.id = id_of_game(game.identity, selection.mount_path);
     return game;
 }
 
@@ -179,7 +187,7 @@ static std::string loaded_program(const DiscGame& game) {
 
 // Nobody has looked into the game: it may be for two, and what is projected tells a scene from a menu.
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder) {
-    const auto& [disc, file, exe, header, identity] = game;
+    const auto& [disc, file, exe, header, identity, id] = game;
     std::filesystem::create_directories(folder);
     write_file(folder / PROGRAM_FILE, loaded_program(game));
     write_file(folder / ".gitignore", ""); // makes the folder the root of the description's paths
@@ -193,6 +201,6 @@ void write_game_folder(const DiscGame& game, const std::filesystem::path& folder
             "load_address = \"{:08X}\"\nentry_pc = \"{:08X}\"\ntext_size = \"{:X}\"\nstack_base = \"801FFFF0\"\n\n"
             "[recompiler]\nseeds = \"seeds.txt\"\n\n[widescreen]\ngte_game_mode = true\n\n"
             "[controller]\np1_device = \"auto\"\n",
-            quoted(name_of_game(disc)), quoted(identity.serial), quoted(identity.region), PROGRAM_FILE,
-            disc_line(disc), header.load_address, header.initial_pc, header.code_size));
+            quoted(name_of_game(disc)), quoted(id), quoted(identity.region), PROGRAM_FILE, disc_line(disc),
+            header.load_address, header.initial_pc, header.code_size));
 }

@@ -19,6 +19,7 @@ struct DiscGame {
     std::vector<u8> exe;
     PsxExeHeader header;
     DiscInspection identity;
+    std::string id; // its serial, else what its program is: "PSXEXE-89ABCDEF"
 };
 DiscGame read_disc_game(const std::filesystem::path& disc);
 

@@ -1,5 +1,6 @@
 // Which disc a run takes, out of all the places that may name one.
 #include "base/host_services.h"
+#include "disc/boot_executable.h"
 #include "frontend/start/disc_gate.h"
 #include "frontend/start/startup.h"
 #include "support/small_disc.h"
@@ -98,6 +99,23 @@ TEST_F(DiscGate, FirstWordsAreThePlayers) {
         EXPECT_EQ(said.substr(0, strlen(words)), words);
         EXPECT_EQ(said.empty(), !*words);
     }
+    message_window = nullptr;
+}
+
+// Two games that both call their program so.
+TEST_F(DiscGate, AGameWithoutASerialIsKnownByItsProgram) {
+    static std::string said;
+    headless_mode = 0;
+    message_window = [](const char*, const char* text, int) { said = text; };
+    startup.options.disc_path =
+        folder.write("disc.iso", small_program_disc("", "PSX.EXE", std::string(5000, 'p')));
+    startup.game.id = disc_serial(startup.options.disc_path);
+    ASSERT_NE(startup.game.id, "");
+    EXPECT_EQ(chosen(), "disc.iso");
+    EXPECT_EQ(said, "");
+    folder.write("disc.iso", small_program_disc("", "PSX.EXE", std::string(5000, 'q')));
+    EXPECT_EQ(chosen(), "disc.iso");
+    EXPECT_EQ(said.find("This is another game's disc."), 0u) << said;
     message_window = nullptr;
 }
 

@@ -54,6 +54,23 @@ TEST(GameFolder, takes_programs_whose_file_is_longer_or_shorter_than_they_are) {
     }
 }
 
+// Many games call their program PSX.EXE, and a mod is for one of them.
+TEST(GameFolder, has_an_id_also_where_the_disc_has_no_serial) {
+    const TempFolder folder;
+    const std::string program = file_content(SAMPLE_FOLDER "/SAMPLE.EXE");
+    const auto id_of = [&](const char* name, const std::string& content) {
+        const auto disc = folder.write(
+            "disc.iso", small_program_disc(fmt::format("BOOT = cdrom:\\{};1", name), name, content));
+        write_game_folder(read_disc_game(disc), folder.path / "out");
+        return load_game_config(folder.path / "out/game.toml").id;
+    };
+    EXPECT_EQ(id_of("ABCD_123.45", program), "ABCD-12345");
+    const std::string id = id_of("PSX.EXE", program);
+    EXPECT_EQ(id.find("PSXEXE-"), 0u);
+    EXPECT_NE(id_of("PSX.EXE", program + "more"), id);
+    EXPECT_EQ(id_of("\x8Aw.EXE", program), "") << "no text that a description can hold";
+}
+
 // Who has the wrong file learns which one it is.
 TEST(GameFolder, tells_why_a_disc_has_no_game) {
     const TempFolder folder;

@@ -68,7 +68,8 @@ static bool check_disc_image(Startup& startup, const fs::path& path) {
     const std::string expected = expected_disc_serial(startup.game, path);
     const DiscInspection disc = disc_inspect(path, expected, 0, 0, 0, nullptr);
     startup.disc_serial = disc.serial.empty() ? disc_serial(path) : disc.serial;
-    const bool serial_fits = expected.empty() || disc.serial_matches;
+    const bool serial_fits =
+        expected.empty() || disc.serial_matches || ascii_upper(expected) == startup.disc_serial;
     std::string message = disc.error;
     if (!disc.opened) {
         show_message("Disc Image Not Found", (message + "\n\nSelected path:\n" + path.string()).c_str());
