@@ -88,7 +88,6 @@ static void report_choices(const ModPlan& plan) {
         printf("vantrel: mod feature %s/%s activated implicitly (required by %s/%s)\n",
                activation.package_id.c_str(), activation.feature_id.c_str(),
                activation.required_by_package_id.c_str(), activation.required_by_feature_id.c_str());
-    for (const std::string& reason : plan.left_out) printf("vantrel: mod left out: %s\n", reason.c_str());
 }
 
 static std::string joined(const std::vector<std::string>& errors) {
@@ -128,6 +127,7 @@ bool mod_runtime_activate(const fs::path& disc, std::string& error) {
         fprintf(stderr, "vantrel: mod selection not saved: %s\n", reason.c_str());
     if (!prepared) return false;
 
+    report_left_out(mod_game_id, plan.left_out);
     forget_plan();
     if (!disc_guards_hold(plan, changes)) return true;
     mod_active_plan = std::move(plan); // its bytes stay where they are

@@ -1,5 +1,6 @@
 #include "mods/mods_log.h"
 
+#include "base/file_content.h"
 #include "base/osd.h"
 #include "base/replace_file.h"
 #include "base/types.h"
@@ -17,6 +18,7 @@ enum : i32 { SHOWN_MS = 8000 };
 static struct {
     fs::path path;
     std::string lines;
+    std::string news; // that needn't be shown again
     u32 mods, translations;
     bool all_off;
     bool shown = true;
@@ -55,6 +57,30 @@ void report_unusable(Unusable what, const std::string& line) {
     log_unused(line);
 }
 
+static fs::path told_path() { return record.path.parent_path() / "cache/left_out.txt"; }
+
+void report_left_out(const std::string& game, const std::vector<std::string>& reasons) {
+    const std::string told = "\n" + file_content(told_path());
+    for (const std::string& reason : reasons) {
+        const std::string line = "mod left out: " + reason, news = game + ": " + reason + "\n";
+        if (told.find("\n" + news) == told.npos) {
+            report_unusable(Unusable::mod, line);
+            record.news += news;
+        } else {
+            printf("vantrel: %s\n", line.c_str());
+            log_unused(line);
+        }
+    }
+}
+
+// Without this file the player is only told again.
+static void remember_news() {
+    if (record.news.empty()) return;
+    std::error_code error;
+    fs::create_directories(told_path().parent_path(), error);
+    replace_file(told_path(), file_content(told_path()) + record.news, false);
+}
+
 void report_misfit(const ModPlanWrite& write, const std::string& place) {
     report_unusable(Unusable::all_mods,
                     fmt::format("all mods are off: {}/{} expects other bytes at {} than this game has",
@@ -74,4 +100,5 @@ void show_unusable() {
     const std::string both = mods + (mods.empty() || translations.empty() ? "" : " and ") + translations;
     const std::string text = record.all_off ? "All mods are off" : both + " couldn't be used";
     osd_show_toast((text + ": mods/log.txt").c_str(), SHOWN_MS);
+    remember_news();
 }

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 struct ModPlanWrite;
 
@@ -11,6 +12,8 @@ enum class Unusable { mod, translation, all_mods };
 
 void begin_mods_log(const std::filesystem::path& mods); // that of the last run goes
 void report_unusable(Unusable what, const std::string& line);
+// On, but for another game in the same folder: on the screen only once for each game.
+void report_left_out(const std::string& game, const std::vector<std::string>& reasons);
 void log_unused(const std::string& line); // in the file alone: it may have been removed on purpose
 void report_misfit(const ModPlanWrite& write, const std::string& place); // which costs all mods
 void show_unusable();                                                    // in each frame

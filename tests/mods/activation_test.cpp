@@ -211,6 +211,24 @@ TEST_F(Activation, a_choice_that_means_nothing_is_told_and_shown_how_to_make) {
     EXPECT_FALSE(has("log.txt"));
 }
 
+// Several games may share the folder.
+TEST_F(Activation, a_mod_of_another_game_is_left_out_and_shown_once) {
+    folder.write(
+        "installed/b/1.0.0/manifest.toml",
+        "format_version = 7\nid = 'b'\nversion = '1.0.0'\nname = 'N'\ntarget = [{game_id = 'other'}]\n");
+    const std::string state = "format_version = 2\n\n[[package]]\nid = \"b\"\nenabled = true\n";
+    folder.write("state.toml", state);
+    for (const auto& [frames, shown] : {std::pair(199, false), {200, true}, {200, false}}) {
+        osd_show_toast("the last one", 1);
+        usleep(2000);
+        EXPECT_EQ(start(), "");
+        for (int frame = 0; frame < frames; frame++) mod_frame_tick();
+        EXPECT_EQ(shown_message() != nullptr, shown);
+        EXPECT_EQ(folder.read("log.txt"), "mod left out: package does not target this game/image: b\n");
+        EXPECT_EQ(folder.read("state.toml"), state) << "the other game goes on with it";
+    }
+}
+
 TEST_F(Activation, a_disc_is_read_only_for_packages_that_ask_and_only_once) {
     add_on("a", "f", "");
     EXPECT_EQ(start(), "");

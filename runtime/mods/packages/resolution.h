@@ -18,7 +18,8 @@ struct Resolution {
     const VantrelV4::ModSelection& selection_of(const std::string& package) const;
     const VantrelV4::ModPackage* chosen_version(const std::string& package) const;
     bool targets_game(const VantrelV4::ModPackage& package) const;
-    bool is_wanted(const std::string& package) const; // by the player or another package
+    // By the player for this game, or by another package.
+    bool is_wanted(const VantrelV4::ModPackage& package) const;
 };
 
 void meet_requirements(Resolution& resolution);
