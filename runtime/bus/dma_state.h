@@ -37,7 +37,7 @@ struct DmaCompletionTimer {
     u32 countdown;
 };
 
-enum { LIST_NODES_MAX = 0x40000 };
+enum { LIST_NODES_MAX = 0x40000, LIST_PAUSE_MAX = 0x4000000 }; // cycles: more than one node can draw pixels
 enum DmaListState { LIST_IDLE, LIST_HEADER, LIST_NODE_BEGIN, LIST_PACKET_WORD };
 
 // The walk over a display list: nodes of a header (next address, word count) and its packet words.

@@ -213,7 +213,8 @@ static u64 drawn_in_time;
 static u32 drawing_time() {
     enum { PIXELS_OF_A_SCENE = 8 * VRAM_WIDTH * VRAM_HEIGHT };
     if (gpu_drawn_pixels - drawn_in_time <= PIXELS_OF_A_SCENE) return 0;
-    const u32 late = (u32)(gpu_drawn_pixels - drawn_in_time - PIXELS_OF_A_SCENE);
+    const u32 late =
+        (u32)std::min<u64>(gpu_drawn_pixels - drawn_in_time - PIXELS_OF_A_SCENE, LIST_PAUSE_MAX - 1);
     drawn_in_time += late;
     return late;
 }
