@@ -6,6 +6,7 @@
 #include "base/own_files.h"
 #include "base/replace_file.h"
 #include "base/system_programs.h"
+#include "base/whole_library.h"
 #include "bios/bios_call_hook.h"
 #include "bios/bios_images.h"
 #include "board/guest_address.h"
@@ -30,7 +31,6 @@
 #include <vector>
 
 #include <dlfcn.h>
-#include <elf.h>
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -243,25 +243,6 @@ static const BiosModuleHostTable* host_table() {
     return &table;
 }
 
-// The dynamic loader maps a file without asking whether all of it is there; a cut one would end
-// the program later.
-static bool library_whole(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
-    const u64 size = file ? (u64)file.tellg() : 0;
-    Elf64_Ehdr header;
-    if (!file.seekg(0).read((char*)&header, sizeof header) || memcmp(header.e_ident, ELFMAG, SELFMAG) != 0)
-        return false;
-    const auto inside = [&](u64 start, u64 length) { return start <= size && length <= size - start; };
-    if (!inside(header.e_shoff, (u64)header.e_shnum * header.e_shentsize)) return false;
-    for (u32 i = 0; i < header.e_phnum; i++) {
-        Elf64_Phdr segment;
-        if (!file.seekg(header.e_phoff + (u64)i * sizeof segment).read((char*)&segment, sizeof segment))
-            return false;
-        if (!inside(segment.p_offset, segment.p_filesz)) return false;
-    }
-    return true;
-}
-
 static bool functions_sound(const GeneratedBiosModule& module) {
     const BiosImageInfo& info = *module.info;
     if (module.function_count < 0 || (module.function_count && !module.functions)) return false;
@@ -334,7 +315,7 @@ static const GeneratedBiosModule* checked_backend(void* library, const BiosProfi
 
 static LoadedModule open_module(const fs::path& path, const BiosProfile& profile, std::string* reason) {
     if (!is_file(path)) return fail(reason, "module file missing"), LoadedModule{};
-    if (!library_whole(path)) return fail(reason, "module file damaged"), LoadedModule{};
+    if (!is_whole_library(path)) return fail(reason, "module file damaged"), LoadedModule{};
     dlerror();
     void* library = dlopen(fs::absolute(path).c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) {
