@@ -26,6 +26,7 @@ typedef struct HostNesting {
     u32 irq_defer_depth;             // loaded functions that the interpreter called: they take no interrupts
     u64 irq_deferred_since;          // guest cycle
     void (*native_flush_hook)(void); // hands over the cycles that the running library has counted
+    struct NativeFrame* native_frames; // of the loaded functions that run, the innermost first
 } HostNesting;
 extern HostNesting host_nesting;
 

@@ -131,6 +131,7 @@ void run_handler(CpuContext* ctx, u32 handler) {
     const int left = setjmp(checkpoint_jmp);
     if (left != 1) {
         host_nesting = {};
+        host_nesting.native_frames = host.nesting.native_frames; // a store may hit their code
         exec_context_tag = 3;
         psx_bios_call(ctx, left == 2 ? ctx->resume_pc : handler);
     }

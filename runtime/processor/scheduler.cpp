@@ -44,7 +44,7 @@ void require_resumable(u32 tcb, u32 pc, const char* where) {
 void drop_abandoned_code() {
     native_overlay_escape();
     host_nesting = {};
-    native_calls_abandoned();
+    native_show_hidden_interrupts();
     mod_function_hook_running = 0;
     resume_latch = 0;
     in_event_processing = 0;

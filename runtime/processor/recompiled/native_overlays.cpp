@@ -40,6 +40,12 @@ NativeCallRecord native_call_ring[NATIVE_CALLS_TRACED];
 NativeStats native_stats;
 NativeLibrarySource native_library_source = {[](u32, u32) { return 0; }, [](u32) { return 0; }};
 
+struct NativeFrame { // of a running function, on the host stack
+    i32 candidate;
+    NativeFrame* outer;
+};
+static constexpr NativeFrame*& frames = host_nesting.native_frames;
+
 namespace {
 
 constexpr u32 WINDOW = 0x800000, PAGES = WINDOW / 4096, PAGE_NODES_MAX = 262144;
@@ -74,11 +80,6 @@ struct Hit {
     u8 interior;
 } hits[4096];
 
-struct NativeFrame { // of a running function, on the host stack
-    i32 candidate;
-    NativeFrame* outer;
-};
-NativeFrame* frames;
 u64 call_sequence;
 
 // By address, of the functions that ran lately.
@@ -611,11 +612,6 @@ int native_overlay_try_from_interpreter(CpuContext* ctx, u32 target) {
     if (defer && host_nesting.irq_defer_depth) host_nesting.irq_defer_depth--;
     if (handled) overlay_fingerprint_end(&fingerprint, ctx, 1);
     return handled;
-}
-
-void native_calls_abandoned() {
-    frames = nullptr;
-    native_show_hidden_interrupts();
 }
 
 void native_overlays_reset() {

@@ -118,8 +118,7 @@ extern struct NativeStats {
     u32 self_modification_pc, self_modification_address, self_modification_width;
 } native_stats;
 
-void native_calls_abandoned(void); // the stack with all of them is gone
-void native_show_hidden_interrupts(void);
+void native_show_hidden_interrupts(void); // for whoever abandons running code
 
 extern char autocompile_degraded_reason[640]; // empty while the background compiler works
 
