@@ -48,10 +48,11 @@ static void run_until(CpuContext* ctx, u32 pc, u32 stop) {
         ctx->resume_pc = 0;
         if (bios_call_hook_fn && bios_call_hook_fn(ctx, pc & 0x1FFFFFFF)) {
             ctx->resume_pc = ctx->gpr[31];
-        } else if (!(pc == psx_exception_sentinel || game_entry_exact(pc)) || !psx_dispatch(ctx, pc, stop)) {
+        } else if (!(pc == psx_exception_sentinel || !(pc & 0x1FFFFFFF) || game_entry_exact(pc)) ||
+                   !psx_dispatch(ctx, pc, stop)) {
             interpret_function(ctx, pc);
         }
-        pc = ctx->resume_pc;
+        pc = ctx->resume_pc || !stop ? ctx->resume_pc : ctx->gpr[31]; // a null pointer leads back
     } while (pc && !(pc == stop && ctx->gpr[29] == sp));
     dispatch_depth--;
     ctx->resume_pc = 0;

@@ -62,6 +62,7 @@ void board_diagnostics(Diagnostics& out) {
     out.object("ignored", [&] {
         out.add("gp0_commands", forgiven_count(FORGIVEN_GP0), "gp1_commands", forgiven_count(FORGIVEN_GP1),
                 "long_dma", forgiven_count(FORGIVEN_DMA), "gte_commands", forgiven_count(FORGIVEN_GTE),
-                "cop0_commands", forgiven_count(FORGIVEN_COP0));
+                "cop0_commands", forgiven_count(FORGIVEN_COP0), "null_calls",
+                forgiven_count(FORGIVEN_NULL_CALL));
     });
 }

@@ -5,6 +5,7 @@
 #include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "board/bios.h"
+#include "board/forgiven.h"
 #include "board/game_addresses.h"
 #include "board/guest_address.h"
 #include "board/interrupts.h"
@@ -65,6 +66,18 @@ bool interpretable(u32 target) {
     if (physical < image_end && (physical < KERNEL_END || physical >= text_image_lo)) return false;
     if (!mips_word_executable(interp_fetch(target & ~3u))) return false;
     mark_code_pages_written(physical, 4);
+    return true;
+}
+
+// At address 0 the kernel leaves `addiu k0, k0, 0xC80; jr k0`, which leads that far behind the instruction
+// that was interrupted last: anywhere. Some games live through it, so the call comes back at once. Code that
+// a program has put there itself runs.
+bool comes_back(CpuContext* ctx, u32 target) {
+    if (target & 0x1FFFFFFF) return false;
+    const u32 second = ctx->read32(4);
+    if (second && second >> 16 != 0x275A) return false;
+    ctx->resume_pc = ctx->gpr[31];
+    forgive(FORGIVEN_NULL_CALL, ctx->resume_pc);
     return true;
 }
 
@@ -175,6 +188,7 @@ int run_target(CpuContext* ctx, u32 target, u32 stop) {
         overlay_fingerprint_end(&fingerprint, ctx, 1);
         return 1;
     }
+    if (comes_back(ctx, target)) return 1;
     if (!interpretable(target)) return 0;
     note_entry(ctx, target);
     if (poll_redirects(ctx, target)) {

@@ -97,10 +97,11 @@ static int callee_is_interpreted(u32 target, InterpCallKind kind) {
            (kind == INTERP_JALR || mips_word_executable(interp_fetch(target)));
 }
 
-// A kernel call may start another program and never come back, so it doesn't nest.
+// A kernel call may start another program and never come back, so it doesn't nest. A null pointer is left to
+// whoever runs all code.
 static int is_kernel_vector(u32 target) {
     const u32 physical = target & 0x1FFFFFFF;
-    return physical == 0xA0 || physical == 0xB0 || physical == 0xC0;
+    return physical == 0 || physical == 0xA0 || physical == 0xB0 || physical == 0xC0;
 }
 
 static int call(CpuContext* ctx, u32 return_address, u32 target, u32* next, InterpCallKind kind) {

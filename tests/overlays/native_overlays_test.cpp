@@ -300,7 +300,7 @@ TEST_F(NativeOverlays, InterruptsWithinAFunctionAreNoLoop) {
     static u32 holds;
     static const BiosImageInfo info{};
     static const GeneratedBiosModule backend{
-        &info, [](CpuContext*, u32) { i_stat = 0; }, nullptr, nullptr, 0, nullptr, 0};
+        &info, [](CpuContext* ctx, u32) { ctx->gpr[31] = i_stat = 0; }, nullptr, nullptr, 0, nullptr, 0};
     psx_bios_backend_activate(&backend);
     safe_point_services = [](CpuContext*, u32) { holds = native_irq_poll_nesting; };
     Parts parts; // psx_native_irq_poll_at

@@ -34,6 +34,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <mutex>
 #include <utility>
 
@@ -138,5 +139,11 @@ int run_guest(Startup&) {
         psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
     printf("vantrel runtime: execution completed, PC=0x%08X\n", machine.resume_pc);
     print_slice_diagnostics();
+    const std::string trace = (std::filesystem::current_path() / "psx_cps_exit_trace.json").string();
+    show_message(
+        "The game has ended",
+        ("The game's program came to its end, as games do only through a fault. Where that was stands in " +
+         trace + ".")
+            .c_str());
     return runtime_shutdown();
 }

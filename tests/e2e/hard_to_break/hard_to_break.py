@@ -135,7 +135,7 @@ def break_discs():
 
 def break_guests():
     runs = {image.stem: Run("--headless", "--disc", image) for image in sorted(troubles.glob("*.cue"))
-            if image.stem != "saves"}
+            if image.stem not in ("saves", "program_that_ends")}
     for name, run in runs.items():
         run.wait_for(lambda: run.frames_told() > 100)
         status, seconds = run.end()
@@ -279,6 +279,13 @@ def send_signals(display):
     told = failed and messages.exists() and "could not be saved to" in messages.read_text()
     entry("window closed with an unsaved card", f"said in a window, status {status}", time.monotonic() - start, 5,
           told and status == 1)
+
+    messages.unlink(missing_ok=True)
+    run = Run("--disc", troubles / "program_that_ends.cue", DISPLAY=display.name, SDL_AUDIO_DRIVER="dummy",
+              LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(messages))
+    status, seconds = run.end(None)
+    told = messages.exists() and "came to its end" in messages.read_text()
+    entry("a game that ends by itself", f"said in a window, status {status}", seconds, 10, told and status == 0)
 
 
 def break_modules():

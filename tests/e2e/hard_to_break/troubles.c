@@ -129,6 +129,11 @@ static void calls_without_return(void) {
                      : "$10", "$31", "memory");
 }
 
+/* As a thread does that was begun without a return address. */
+static void program_that_ends(void) {
+    __asm__ volatile(".set noreorder\n\tjr $0\n\tmove $31, $0\n\t.set reorder");
+}
+
 int main(void) {
     TROUBLE();
     printf("end\n");

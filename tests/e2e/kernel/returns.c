@@ -1,6 +1,6 @@
 /* Interrupt handlers that return to other code than the interrupted one: out of a loop without an end, and
  * into another task, whose registers they have put into the thread's record. Then a handler at the vector
- * that is none of the kernel's, and leaves what it knows in a register. */
+ * that is none of the kernel's, and leaves what it knows in a register. Last, calls through null pointers. */
 #include "hardware.h"
 #include "random_work.h"
 
@@ -26,15 +26,20 @@ extern u32 counting_vector[2], leaving_vector[2];
 
 static struct thread other;
 static u32 stack[STACK_WORDS];
-static volatile int escaping, tasks;
+static volatile int escaping, tasks, missed;
 static volatile u32 turns[2], sums[2];
 static u32 drawn, drawn_wrong;
 
 static void task(int me);
+static u32 (*volatile nobody)(void);
 
 static void on_timer(void) {
     struct thread* const thread = CURRENT;
     if (escaping && thread->pc - (u32)endless < (u32)escaped - (u32)endless) thread->pc = (u32)escaped;
+    if (missed == 1) {
+        nobody();
+        missed++;
+    }
     if (!tasks) return;
     if (!other.pc) { /* begins now */
         other = *thread;
@@ -91,6 +96,29 @@ static u32 with_vector(const u32* words, u32 (*run)(u32), u32 argument) {
     return result;
 }
 
+/* Unused numbers of the kernel's functions lead to address 0, too. */
+static void call_unused_function(void) {
+    __asm__ volatile("li $9, 0xB5\n li $10, 0xA0\n jalr $10\n nop" ::
+                         : "$1", "$2", "$3", "$4", "$5", "$6", "$7", "$8", "$9", "$10", "$11", "$12", "$13",
+                           "$14", "$15", "$24", "$25", "$31", "memory");
+}
+
+/* A program may put code of its own at address 0. */
+static u32 call_code_at_0(void) {
+    static const u32 code[3] = {0x2402002A, 0x03E00008, 0}; /* li v0, 42; jr ra; nop */
+    volatile u32* const memory = (volatile u32*)0x80000000;
+    u32 kernels[3];
+    for (int i = 0; i < 3; i++) {
+        kernels[i] = memory[i];
+        memory[i] = code[i];
+    }
+    FlushCache();
+    const u32 result = nobody();
+    for (int i = 0; i < 3; i++) memory[i] = kernels[i];
+    FlushCache();
+    return result;
+}
+
 int main(void) {
     drawn = gte_loop(200, 77);
     EnterCriticalSection();
@@ -112,10 +140,18 @@ int main(void) {
     tasks = 0;
     const int right = sums[0] == expected_sum(0) && sums[1] == expected_sum(1);
     printf("took turns, %s, %d drawn wrong\n", right ? "right" : "wrong", drawn_wrong);
+
+    missed = 1;
+    while (missed == 1) {
+    }
     disable_timer_irq(2);
 
     printf("counted %d\n", with_vector(counting_vector, count_in_register, 5));
     printf("left with %d\n", with_vector(leaving_vector, leave_by_vector, 35));
+
+    nobody();
+    call_unused_function();
+    printf("called nobody, %d at 0\n", call_code_at_0());
     printf("end\n");
     return 0;
 }
