@@ -4,6 +4,7 @@
 #include "gpu/opengl/batch.h"
 #include "gpu/opengl/hires_windows.h"
 #include "gpu/opengl/opengl.h"
+#include "gpu/opengl/pipeline.h"
 #include "gpu/opengl/programs.h"
 #include "gpu/opengl/vram_copies.h"
 #include "gpu/opengl/vram_events.h"
@@ -69,6 +70,11 @@ static void size_scratch(i32 width, i32 height) {
     gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, scratch.texture, 0);
 }
 
+// How many columns of VRAM a texture can hold.
+static i32 widest_piece(i32 scale, i32 w) {
+    return gl_max_texture_dim ? std::clamp(gl_max_texture_dim / scale, 1, w) : w;
+}
+
 // Takes a piece of VRAM into the scratch texture at `scale`: from the whole, then sharper where a
 // window has it.
 static void take_piece(i32 scale, i32 x, i32 y, i32 w, i32 h, i32 column, i32 row) {
@@ -105,20 +111,31 @@ static void put_piece(const GlSurface& surface, i32 x, i32 y, i32 w, i32 h, i32 
     pass(MASKED_TEXELS, STENCIL_RESPECT_AND_PROTECT);
 }
 
-static void copy_rows(const GlSurface& surface, i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
-    const i32 scale = surface.scale;
-    size_scratch(w * scale, h * scale);
+// The targets are of one scale. All of a row is taken before any of it is put, as the console does. Where
+// that is wider than a texture may be, its parts lie one below another in the scratch texture.
+static void copy_rows(const GlSurface* targets, i32 count, i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
+    const i32 scale = targets->scale, widest = widest_piece(scale, w);
+    const auto for_parts = [=](i32 x, i32 y, auto work) {
+        for (i32 done = 0, below = 0; done < w; done += widest, below += h)
+            for_pieces(x + done, y, std::min(widest, w - done), h,
+                       [&](i32 left, i32 top, i32 columns, i32 rows, i32 column, i32 row) {
+                           work(left, top, columns, rows, column, below + row);
+                       });
+    };
+    size_scratch(widest * scale, (w + widest - 1) / widest * h * scale);
     gl_draw_to(scratch.framebuffer, {0, 0, scratch.width, scratch.height});
-    for_pieces(sx, sy, w, h, [&](i32 x, i32 y, i32 columns, i32 rows, i32 column, i32 row) {
+    for_parts(sx, sy, [=](i32 x, i32 y, i32 columns, i32 rows, i32 column, i32 row) {
         take_piece(scale, x, y, columns, rows, column, row);
     });
-    surface.draw_to();
     gl_use_texture(UNIT_SURFACE, scratch.texture);
     gl_use_program(gl_programs.copy.program);
     gl.Uniform1i(gl_programs.copy.set_mask, sw_mask_set != 0);
-    for_pieces(dx, dy, w, h, [&](i32 x, i32 y, i32 columns, i32 rows, i32 column, i32 row) {
-        put_piece(surface, x, y, columns, rows, column, row);
-    });
+    for (i32 i = 0; i < count; i++) {
+        targets[i].draw_to();
+        for_parts(dx, dy, [&](i32 x, i32 y, i32 columns, i32 rows, i32 column, i32 row) {
+            put_piece(targets[i], x, y, columns, rows, column, row);
+        });
+    }
 }
 
 // The console copies row by row, so a copy onto rows below reads what it has written: as many rows at a time
@@ -133,10 +150,13 @@ void gl_copy_on_surfaces(i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
               scale = gl_hires_window_count ? gl_hires_windows[0].scale : gl_vram_surface.scale;
     const i32 band =
         std::min(below ? below : VRAM_HEIGHT, std::max(SCRATCH_PIXELS / (VRAM_WIDTH * scale * scale), 1));
-    for (i32 row = 0; row < h; row += band)
-        gl_for_surfaces([=](const GlSurface& surface) {
-            copy_rows(surface, sx, sy + row, dx, dy + row, w, std::min(band, h - row));
-        });
+    for (i32 row = 0; row < h; row += band) {
+        const auto copy_to = [=](const GlSurface* targets, i32 count) {
+            copy_rows(targets, count, sx, sy + row, dx, dy + row, w, std::min(band, h - row));
+        };
+        if (gl_hires_window_count) copy_to(gl_hires_windows, gl_hires_window_count);
+        copy_to(&gl_vram_surface, 1);
+    }
     for_pieces(sx, sy, w, h, [](i32 x, i32 y, i32 columns, i32 rows, i32, i32) {
         gl_log_vram_event(VRAM_COPIED_FROM, {x, y, x + columns - 1, y + rows - 1});
     });
@@ -166,6 +186,9 @@ void gl_read_pixels(u32* out, i32 stride_bytes, GLuint framebuffer, const GlRect
 }
 
 void gl_read_surface(u32* out, i32 stride_bytes, i32 x, i32 y, i32 w, i32 h, i32 scale) {
+    const i32 widest = widest_piece(scale, w);
+    if (widest < w) gl_read_surface(out + widest * scale, stride_bytes, x + widest, y, w - widest, h, scale);
+    w = widest;
     gl_sync_vram();
     const i32 width = w * scale, height = h * scale;
     size_scratch(width, height);
