@@ -88,9 +88,15 @@ static bool modifiers_match(u16 held, u16 bound) {
     return true;
 }
 
+// Where this keyboard has the key, or the one that it shares, as "+" does; a binding's own scancode is where
+// a US keyboard has it.
+static i32 labelled_scancode(const HostKeyBinding& key) {
+    return (i32)SDL_GetScancodeFromKey(key.keycode, nullptr);
+}
+
 static bool matches(const HostKeyBinding& key, u32 keycode, i32 scancode, u16 modifiers) {
-    return (keycode == key.keycode || (scancode > 0 && scancode == key.scancode)) &&
-           modifiers_match(modifiers, key.modifiers);
+    const bool there = scancode > 0 && (scancode == key.scancode || scancode == labelled_scancode(key));
+    return (keycode == key.keycode || there) && modifiers_match(modifiers, key.modifiers);
 }
 
 bool host_keymap_matches(HostAction action, u32 keycode, i32 scancode, u16 modifiers) {
@@ -101,7 +107,8 @@ bool host_keymap_matches(HostAction action, u32 keycode, i32 scancode, u16 modif
 
 bool host_keymap_held(HostAction action, const bool* keys, u16 modifiers) {
     for (const HostKeyBinding& key : bindings[action])
-        if (keys && key.scancode > 0 && keys[key.scancode] && modifiers_match(modifiers, key.modifiers))
+        if (keys && (keys[key.scancode] || keys[labelled_scancode(key)]) &&
+            modifiers_match(modifiers, key.modifiers))
             return true;
     return false;
 }
