@@ -37,6 +37,7 @@
     F(DrawArrays)                                                                                            \
     F(Enable)                                                                                                \
     F(EnableVertexAttribArray)                                                                               \
+    F(Finish)                                                                                                \
     F(FramebufferRenderbuffer)                                                                               \
     F(FramebufferTexture2D)                                                                                  \
     F(GenBuffers)                                                                                            \

@@ -11,6 +11,7 @@ static struct {
     GlStencil stencil;
 } bound;
 static GLuint no_attributes;
+bool gl_reads_early;
 
 void gl_unbind_everything() {
     gl_draw_to(0, {});
@@ -33,6 +34,7 @@ void gl_draw_to(GLuint framebuffer, const GlRect& view) {
 }
 
 void gl_read_from(GLuint framebuffer) {
+    if (gl_reads_early) gl.Finish();
     if (bound.read_framebuffer != framebuffer) gl.BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
     bound.read_framebuffer = framebuffer;
 }

@@ -11,10 +11,14 @@ struct GlRect {
     bool operator==(const GlRect&) const = default;
 };
 
+// Mesa's software driver copies from a surface that has been sampled without waiting for what was drawn
+// there.
+extern bool gl_reads_early;
+
 void gl_unbind_everything(); // before what was bound is deleted
 
 void gl_draw_to(GLuint framebuffer, const GlRect& view); // 0 = the window
-void gl_read_from(GLuint framebuffer);
+void gl_read_from(GLuint framebuffer);                   // when all that is to be read has been drawn
 void gl_clip(const GlRect& rect);
 void gl_clip_nothing();
 void gl_use_program(GLuint program);

@@ -127,9 +127,6 @@ static void copy_rows(const GlSurface* targets, i32 count, i32 sx, i32 sy, i32 d
     for_parts(sx, sy, [=](i32 x, i32 y, i32 columns, i32 rows, i32 column, i32 row) {
         take_piece(scale, x, y, columns, rows, column, row);
     });
-    // Not before: once the surface has been sampled, Mesa's software driver copies it without waiting for
-    // what was drawn there.
-    if (sw_mask_check) gl_renew_stencil();
     gl_use_texture(UNIT_SURFACE, scratch.texture);
     gl_use_program(gl_programs.copy.program);
     gl.Uniform1i(gl_programs.copy.set_mask, sw_mask_set != 0);
@@ -146,6 +143,7 @@ static void copy_rows(const GlSurface* targets, i32 count, i32 sx, i32 sy, i32 d
 void gl_copy_on_surfaces(i32 sx, i32 sy, i32 dx, i32 dy, i32 w, i32 h) {
     constexpr i32 SCRATCH_PIXELS = 2048 * 2048;
     gl_sync_vram();
+    if (sw_mask_check) gl_renew_stencil();
     gl_set_blend(NO_BLEND);
     w = std::min<i32>(w, VRAM_WIDTH);
     const i32 below = (dy - sy) & 511,
