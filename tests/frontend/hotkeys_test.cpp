@@ -57,6 +57,8 @@ TEST(Hotkeys, FileRebindsActionsOneByOne) {
     EXPECT_STREQ(host_keymap_binding_label(ACTION_FULLSCREEN, small, sizeof small), "Ctrl");
     host_keymap(folder.write("config.ini", "\xEF\xBB\xBF[KeyMap]\nRewind = F3\n")); // as some editors save it
     EXPECT_EQ(label(ACTION_REWIND), "F3");
+    host_keymap(folder.write("config.ini", "[KeyMap]\nRewind = ,\n"));
+    EXPECT_EQ(label(ACTION_REWIND), "COMMA");
 }
 
 TEST(Hotkeys, AKeyIsTheOneThatBearsItsName) {

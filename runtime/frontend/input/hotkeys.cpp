@@ -75,7 +75,7 @@ void host_keymap(const std::filesystem::path& path) {
             if (ascii_lower(section) != "keymap" || key != actions[action].name) continue;
             bindings[action].clear();
             for (size_t start = 0, comma = 0; comma != std::string::npos; start = comma + 1) {
-                comma = value.find(',', start);
+                comma = value == "," ? std::string::npos : value.find(',', start); // alone it is a key
                 read_binding(bindings[action], string_trimmed(value.substr(start, comma - start)));
             }
         }
