@@ -2,6 +2,7 @@
 #include "base/host_clock.h"
 #include "bus/cycle_clock.h"
 #include "bus/frame_clock.h"
+#include "frontend/frames/pacing.h"
 #include "frontend/sound/audio_output.h"
 #include "frontend/sound/audio_resampler.h"
 #include "sound/audio_stats.h"
@@ -40,6 +41,71 @@ TEST(AudioOutput, RendersWhatGuestTimeAsksFor) {
     cycle_counter += 768000;
     spu_samples_restart(); // a state was loaded: no burst of what was never played
     EXPECT_EQ(rendered_after(768), 1u);
+}
+
+// A device of the test's own takes what it wants when the test says so.
+static bool device_is_here;
+static SDL_AudioStream* heard_by_test;
+
+extern "C" {
+decltype(SDL_OpenAudioDeviceStream) __real_SDL_OpenAudioDeviceStream, __wrap_SDL_OpenAudioDeviceStream;
+SDL_AudioStream* __wrap_SDL_OpenAudioDeviceStream(SDL_AudioDeviceID device, const SDL_AudioSpec* spec,
+                                                  SDL_AudioStreamCallback callback, void* user) {
+    if (!device_is_here) return __real_SDL_OpenAudioDeviceStream(device, spec, callback, user);
+    heard_by_test = SDL_CreateAudioStream(spec, spec);
+    SDL_SetAudioStreamGetCallback(heard_by_test, callback, user);
+    return heard_by_test;
+}
+}
+
+// The game plays one level for ever, so that each gap is a jump.
+struct PlayedLevel : testing::Test {
+    double due = 0; // output frames
+
+    PlayedLevel() {
+        const std::pair<u32, u32> writes[] = {
+            {0x1AA, 0x8000}, {0x180, 0x3FFF}, {0x182, 0x3FFF}, {0x1A6, 0x200},  {0x1A8, 0x0700},
+            {0x1A8, 0x7777}, {0x1A8, 0x7777}, {0x1A8, 0x7777}, {0x1A8, 0x7777}, {0x1A8, 0x7777},
+            {0x1A8, 0x7777}, {0x1A8, 0x7777}, {0, 0x3FFF},     {2, 0x3FFF},     {4, 0x1000},
+            {6, 0x200},      {14, 0x200},     {8, 0x000F},     {10, 0x1FC0},    {0x188, 1}};
+        spu_init();
+        for (const auto& [offset, value] : writes) spu_write(0x1F801C00 + offset, value);
+        SDL_SetHint(SDL_HINT_AUDIO_DRIVER, "dummy");
+        device_is_here = true;
+        open_audio();
+    }
+
+    ~PlayedLevel() override {
+        close_audio();
+        device_is_here = false;
+        pacing_frame_period_ms = guest_frame_period_ms;
+    }
+
+    std::vector<SpuFrame> play_frame() {
+        cycle_counter += (u64)(33868.8 * guest_frame_period_ms);
+        audio_follow_device();
+        audio_tick();
+        due += 44.1 * pacing_frame_period_ms;
+        std::vector<SpuFrame> heard((size_t)due);
+        due -= (double)heard.size();
+        SDL_GetAudioStreamData(heard_by_test, heard.data(), (int)(heard.size() * sizeof heard[0]));
+        return heard;
+    }
+};
+
+// Where a display isn't quite at the console's rate, the game runs at the display's.
+TEST_F(PlayedLevel, HasNoGapsAtTheSpeedOfAnyDisplay) {
+    for (const double hz : {58.8, 59.94, 60.0, 60.3, 60.7, 61.1}) {
+        pacing_frame_period_ms = 1000 / hz;
+        AudioStatus before, after;
+        for (int frame = 0; frame < 100; frame++) play_frame();
+        audio_status(before);
+        for (int frame = 0; frame < 3600; frame++) play_frame();
+        audio_status(after);
+        EXPECT_EQ(after.overflows - before.overflows, 0u) << hz;
+        EXPECT_EQ(after.underruns - before.underruns, 0u) << hz;
+        EXPECT_NEAR(after.fill_ms, after.target_ms, 20) << hz;
+    }
 }
 
 // The one that was played and then another: a sound server that ends, or a screen with loudspeakers that is

@@ -46,6 +46,10 @@ int refreshes_per_frame(double hz, double frame_period_ms) {
 static int refreshes_per_guest_frame() { return refreshes_per_frame(host_refresh_hz, guest_frame_period_ms); }
 static double guest_hz() { return guest_frame_period_ms > 0 ? 1000 / guest_frame_period_ms : 0; }
 
+double game_speed() {
+    return pacing_frame_period_ms > 0 ? guest_frame_period_ms / pacing_frame_period_ms : 1;
+}
+
 void update_guest_video_pacing() {
     static u32 seen_changes;
     const u32 changes = get_video_standard_changes();

@@ -8,6 +8,7 @@ constexpr double NTSC_FRAME_MS = 16.683350016683352, PAL_FRAME_MS = 20;
 
 extern double guest_frame_period_ms;
 extern double pacing_frame_period_ms; // between two presents; 0 = as fast as it goes
+double game_speed();                  // of the console's, as these two have it
 extern double host_refresh_hz;        // 0 = unknown
 extern u64 present_pacer; // deadline of the next present in performance-counter ticks; 0 = none yet
 extern i32 present_mode;  // the swap interval in use

@@ -10,6 +10,7 @@
 #include "bus/frame_clock.h"
 #include "config/runtime_config.h"
 #include "config/user_settings.h"
+#include "frontend/frames/pacing.h"
 #include "frontend/sound/audio_resampler.h"
 #include "frontend/sound/sound_search.h"
 #include "sound/audio_stats.h"
@@ -143,8 +144,18 @@ static void leave_lost_device() {
     lost_devices.clear();
 }
 
+// For a display that isn't quite at the console's rate the whole game runs a little faster or slower.
+static void follow_game_speed() {
+    const ResamplerLock lock;
+    if (legacy) SDL_SetAudioStreamFrequencyRatio(stream, (float)game_speed());
+    resampler.source_rate = SPU_RATE * game_speed();
+}
+
 void audio_follow_device() {
-    if (stream) return leave_lost_device();
+    if (stream) {
+        follow_game_speed();
+        return leave_lost_device();
+    }
     if (!sound_search_succeeded()) return;
     open_stream();
     if (stream) return;

@@ -1,5 +1,5 @@
-// Turns 44.1 kHz frames that arrive in bursts into a steady stream at the device's rate. The caller holds the
-// stream's lock around every call.
+// Turns the game's frames, which arrive in bursts, into a steady stream at the device's rate. The caller
+// holds the stream's lock around every call.
 #pragma once
 
 #include "base/types.h"
@@ -8,7 +8,8 @@
 struct AudioResampler {
     static constexpr u32 TAPS = 32, HALF = TAPS / 2, PHASES = 512, RING_FRAMES = 65536;
 
-    double output_rate, target_ms;
+    double source_rate, output_rate; // Hz; the first is the sound processor's at the game's speed
+    double target_ms;
     float table[PHASES][TAPS];
     float ring[RING_FRAMES][2]; // what was played stays for a while
     u64 write_pos;              // frames ever written
@@ -16,7 +17,7 @@ struct AudioResampler {
     double fill_ms;
     double late_ms; // for how long too much has been waiting
 
-    // Of the pace: against small differences between the game's clock and the device's,
+    // Of the pace: against small differences between the host's clock and the device's,
     double filtered_error, correction;
     // and for a game that can't keep up.
     double slowing, slowness; // now, and on the whole
