@@ -1,5 +1,6 @@
 // Guest time into sound frames, and those into a steady stream at the device's rate.
 #include "base/host_clock.h"
+#include "base/osd.h"
 #include "bus/cycle_clock.h"
 #include "bus/frame_clock.h"
 #include "frontend/frames/pacing.h"
@@ -58,7 +59,7 @@ SDL_AudioStream* __wrap_SDL_OpenAudioDeviceStream(SDL_AudioDeviceID device, cons
 }
 }
 
-// The game plays one level for ever, so that each gap is a jump.
+// The game plays one level for ever, so that each gap and each step of the volume is a jump.
 struct PlayedLevel : testing::Test {
     double due = 0; // output frames
 
@@ -79,6 +80,7 @@ struct PlayedLevel : testing::Test {
         close_audio();
         device_is_here = false;
         pacing_frame_period_ms = guest_frame_period_ms;
+        volume_set(100);
     }
 
     std::vector<SpuFrame> play_frame() {
@@ -106,6 +108,23 @@ TEST_F(PlayedLevel, HasNoGapsAtTheSpeedOfAnyDisplay) {
         EXPECT_EQ(after.underruns - before.underruns, 0u) << hz;
         EXPECT_NEAR(after.fill_ms, after.target_ms, 20) << hz;
     }
+}
+
+TEST_F(PlayedLevel, StepsOfTheVolumeDontTick) {
+    i32 last = 0, largest_step = 0;
+    for (int frame = 0; frame < 160; frame++) {
+        if (frame >= 60 && frame < 80) volume_adjust(-5);
+        if (frame >= 110 && frame < 130) volume_adjust(5);
+        for (const SpuFrame& sample : play_frame()) {
+            if (frame >= 40) largest_step = std::max(largest_step, std::abs(sample.left - last));
+            last = sample.left;
+        }
+        if (frame == 100) {
+            EXPECT_EQ(last, 0);
+        }
+    }
+    EXPECT_GT(last, 10000);
+    EXPECT_LT(largest_step, last / 1000);
 }
 
 // The one that was played and then another: a sound server that ends, or a screen with loudspeakers that is

@@ -42,12 +42,14 @@ static SDL_AudioStream* stream;
 static AudioResampler resampler;
 static u64 seen_underruns, legacy_underruns;
 static bool legacy_started;
+static float heard_volume = 1;
 static std::atomic<u32> last_filled; // by the host's clock
 
 void configure_audio(const RuntimeConfig& game, const UserSettings& settings) {
     output_rate = settings.frequency.value;
     latency_ms = std::clamp(settings.latency_ms.set ? settings.latency_ms.value : game.buffer_ms, 40, 250);
     output_volume = std::clamp(settings.volume.value, 0, 100);
+    heard_volume = (float)output_volume / 100;
 }
 
 // The stream's lock, which SDL's audio thread holds while it reads from the resampler.
@@ -212,6 +214,13 @@ static void scale(SpuFrame& frame, float factor) {
     frame.right = (i16)((float)frame.right * factor);
 }
 
+// A step of the volume's keys would tick, if it weren't spread over 10 ms.
+static void apply_volume(SpuFrame& frame) {
+    constexpr float FASTEST = 0.05f / 441;
+    heard_volume += std::clamp((float)output_volume / 100 - heard_volume, -FASTEST, FASTEST);
+    if (heard_volume < 1) scale(frame, heard_volume);
+}
+
 void audio_pump(bool discard) {
     static SpuFrame block[BLOCK_FRAMES];
     u32 queued = 0;
@@ -224,14 +233,14 @@ void audio_pump(bool discard) {
     if (!play) return;
     for (u32 i = 0; i < count && audio_fade_in_frames > 0; i++)
         scale(block[i], 1 - (float)audio_fade_in_frames-- / AUDIO_FADE_FRAMES);
-    for (u32 i = 0; i < count && output_volume < 100; i++) scale(block[i], (float)output_volume / 100);
+    for (u32 i = 0; i < count; i++) apply_volume(block[i]);
     audio_push_block(block, count);
 }
 
 void audio_fade_out() {
     SpuFrame block[AUDIO_FADE_FRAMES];
     spu_render(block, AUDIO_FADE_FRAMES);
-    const float start = (1 - (float)audio_fade_in_frames / AUDIO_FADE_FRAMES) * (float)output_volume / 100;
+    const float start = (1 - (float)audio_fade_in_frames / AUDIO_FADE_FRAMES) * heard_volume;
     for (i32 i = 0; i < AUDIO_FADE_FRAMES; i++) scale(block[i], start * (1 - (float)i / AUDIO_FADE_FRAMES));
     audio_fade_in_frames = 0;
     audio_event_append(AUDIO_EVENT_FADE_OUT, AUDIO_FADE_FRAMES, 0);
