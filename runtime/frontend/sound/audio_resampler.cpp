@@ -42,7 +42,7 @@ static void build_table(float (&table)[AudioResampler::PHASES][AudioResampler::T
     }
 }
 
-void AudioResampler::start(double rate, i32 latency_ms) {
+void AudioResampler::start(double rate, double latency_ms) {
     *this = {};
     source_rate = SPU_RATE;
     output_rate = rate;
