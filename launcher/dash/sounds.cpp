@@ -67,6 +67,7 @@ struct Voice {
 static const Uint64 stale_ms = 300;  // a sound that comes later answers nobody
 static const Uint64 pause_ms = 2000; // between two tries to open the device
 static const auto patience = std::chrono::seconds(1);
+static const auto rest_after = std::chrono::seconds(10); // without a sound
 
 static std::vector<float> sounds[sound_count];
 static std::atomic<bool> enabled = true;
@@ -78,6 +79,7 @@ static std::mutex lock;
 static std::condition_variable changed;
 static bool running = false, wanted = false, asked = false; // under the lock
 static SDL_AudioDeviceID device = 0;                        // the thread's own, as what follows
+static bool rests = false;                                  // the device is closed until the next sound
 static std::string driver;
 static Uint64 next_try = 0;
 static Uint64 child_patience_ms = 5000; // a server that was just starting when it was asked may never answer
@@ -142,9 +144,7 @@ static void CloseDevice() {
     SDL_AudioQuit();
 }
 
-// SDL's list of its parts in use isn't made for threads, so this one isn't in it.
-static bool OpenDevice() {
-    if (SDL_AudioInit(driver.empty() ? nullptr : driver.c_str()) != 0) return false;
+static bool StartDevice() {
     SDL_AudioSpec format = {}, obtained;
     format.freq = (int)rate;
     format.format = AUDIO_F32LSB;
@@ -152,7 +152,13 @@ static bool OpenDevice() {
     format.samples = 512;
     format.callback = MixUiSounds;
     device = SDL_OpenAudioDevice(nullptr, 0, &format, &obtained, 0);
+    SDL_PauseAudioDevice(device, 0);
     return device != 0;
+}
+
+// SDL's list of its parts in use isn't made for threads, so this one isn't in it.
+static bool OpenDevice() {
+    return SDL_AudioInit(driver.empty() ? nullptr : driver.c_str()) == 0 && StartDevice();
 }
 
 static bool has_children = false; // other programs, as tests are, don't know the option
@@ -188,7 +194,14 @@ static void TryToOpenDevice() {
     next_try = SDL_GetTicks64() + pause_ms;
     if (!possible || !OpenDevice()) return CloseDevice();
     driver = SDL_GetCurrentAudioDriver();
-    SDL_PauseAudioDevice(device, 0);
+}
+
+// An open device keeps launcher, server and sound card busy with silence. The server's connection stays, so
+// that the next sound comes at once.
+static void LetDeviceRest() {
+    if (device) SDL_CloseAudioDevice(device);
+    rests = device != 0;
+    device = 0;
 }
 
 // Looks after the device whenever a sound is to be played: the server may have been started again, or only
@@ -202,10 +215,18 @@ static void KeepDevice() {
     while (wanted) {
         asked = false;
         guard.unlock();
+        if (rests) StartDevice();
+        rests = false;
         const bool open = device && SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED;
         if (!open && SDL_GetTicks64() >= next_try) TryToOpenDevice();
         guard.lock();
-        changed.wait(guard, [] { return asked || !wanted; });
+        const auto needed = [] { return asked || !wanted; };
+        if (!changed.wait_for(guard, rest_after, needed)) {
+            guard.unlock();
+            LetDeviceRest();
+            guard.lock();
+            changed.wait(guard, needed);
+        }
         if (wanted) continue;
         guard.unlock();
         CloseDevice();

@@ -189,14 +189,15 @@ def expected_sounds():
     yield [0.7 * sample / peak for sample in chime]
 
 
-def sounds_are_the_formulas():
-    recording = out / "sounds.raw"
+def hear(mode, sounds):
+    """One after the other, whole and with silence after it."""
+    recording = out / f"{mode}.raw"
     variables = {"SDL_AUDIODRIVER": "disk", "SDL_DISKAUDIOFILE": str(recording), "SDL_DISKAUDIODELAY": "1",
                  "ASAN_OPTIONS": "detect_leaks=0"}
-    subprocess.run([program, "sounds"], check=True, env=os.environ | variables)
+    subprocess.run([program, mode], check=True, env=os.environ | variables, timeout=600)
     left = array.array("f", recording.read_bytes())[::2]
     position = 0
-    for number, expected in enumerate(expected_sounds()):
+    for number, expected in sounds:
         position = next(i for i in range(position, len(left)) if left[i]) - 1  # a tone's first sample is 0
         worst = max(abs(left[position + i] - sample) for i, sample in enumerate(expected))
         print(f"sound {number}: {len(expected) / 48:.0f} ms, at most {worst:.6f} from ffmpeg's")
@@ -204,7 +205,13 @@ def sounds_are_the_formulas():
             fail(f"sound {number} is another: {recording}")
         position += len(expected)
     subprocess.run(["ffmpeg", "-loglevel", "error", "-y", "-f", "f32le", "-ar", "48000", "-ac", "2", "-i", recording,
-                    out / "sounds.wav"], check=True)
+                    recording.with_suffix(".wav")], check=True)
+
+
+def sounds_are_the_formulas():
+    sounds = list(enumerate(expected_sounds()))
+    hear("sounds", sounds)
+    hear("rest", sounds[1:2])
 
 
 def show(width, height):

@@ -165,6 +165,18 @@ static int PlaySounds() {
     return 0;
 }
 
+// While nobody wants to hear anything the device is closed, and nothing is recorded.
+static int PlayAfterRest() {
+    InitUiSounds();
+    for (size_t before = 0; !before || before != RecordedBytes(); SDL_Delay(500)) before = RecordedBytes();
+    std::filesystem::resize_file(SDL_getenv("SDL_DISKAUDIOFILE"), 0);
+    PlayUiSound(UiSound::Accept);
+    while (IsSilentSince(0)) Record(10);
+    Record(500);
+    ShutdownUiSounds();
+    return 0;
+}
+
 // As long as the standard input is open.
 static int PlayClicks() {
     InitUiSounds();
@@ -176,6 +188,7 @@ static int PlayClicks() {
 int main(int count, char** words) {
     TrySoundForParent(count, words);
     if (!std::strcmp(words[1], "sounds")) return PlaySounds();
+    if (!std::strcmp(words[1], "rest")) return PlayAfterRest();
     if (!std::strcmp(words[1], "clicks")) return PlayClicks();
     SDL_Window* window = OpenWindow({words[1], count > 2 && !std::strcmp(words[2], "fullscreen")});
     if (!window) return 1;
