@@ -149,7 +149,7 @@ static bool StartDevice() {
     format.freq = (int)rate;
     format.format = AUDIO_F32LSB;
     format.channels = 2;
-    format.samples = 512;
+    format.samples = 1024; // 21 ms; of half as many it runs out whenever the computer is busy
     format.callback = MixUiSounds;
     device = SDL_OpenAudioDevice(nullptr, 0, &format, &obtained, 0);
     SDL_PauseAudioDevice(device, 0);
