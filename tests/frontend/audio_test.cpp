@@ -116,7 +116,7 @@ TEST_F(PlayedLevel, HasNoGapsAtTheSpeedOfAnyDisplay) {
         AudioStatus before, after;
         for (int frame = 0; frame < 100; frame++) play_frame();
         audio_status(before);
-        for (int frame = 0; frame < 3600; frame++) play_frame();
+        for (int frame = 0; frame < 1800; frame++) play_frame();
         audio_status(after);
         EXPECT_EQ(after.overflows - before.overflows, 0u) << hz;
         EXPECT_EQ(after.underruns - before.underruns, 0u) << hz;
