@@ -3,7 +3,6 @@
 install_sample() {
   local build=$1 game=$2/pindle_dashmire/games/pindle_dashmire/game
   if [ -e "$game/disc.txt" ] && ! grep -qx sample.cue "$game/disc.txt"; then return; fi
-  if grep -q '^discs\? =' "$build/bin/game.toml"; then return; fi
   mkdir -p "$game"
   cp -u "$build"/sample/sample.*.bin "$build/sample/sample.cue" "$game/"
   printf 'PDMU-00001\nsample.cue\n' > "$game/disc.txt"

@@ -55,7 +55,8 @@ for disc, region in zip(discs[::2], discs[1::2]):
 
 write("folders.txt", "".join(row[2] + "\n" for row in rows))
 with open(described + "/game.toml", "rb") as file:
-    game = tomllib.load(file)["game"]["name"]
+    description = tomllib.load(file)
+game = (description.get("game") or description["program"])["name"]
 lacking = subprocess.run([facts, "--lacking", described], stdout=subprocess.PIPE, text=True, check=True).stdout.split()
 write("game.txt", f"{game}\n{images[0]}\n")
 write("launcher.desktop", "\n".join([

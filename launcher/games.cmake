@@ -15,7 +15,7 @@ add_custom_command(OUTPUT ${desktop_entry} COMMAND ${CMAKE_COMMAND} -E copy ${ca
 add_custom_target(launcher_catalogue DEPENDS ${catalogue}/built_game.h ${desktop_entry})
 add_custom_target(launcher_games ALL
                   COMMAND ${CMAKE_COMMAND} "-DPROGRAMS=${GAME_PROGRAMS}" -DNAMES=${catalogue}/folders.txt
-                          -DSHARED=${GAME_FOLDER} -DVERSION=${PROJECT_VERSION}
+                          -DSHARED=${GAME_FOLDER} -DVERSION=${PROJECT_VERSION} -DRECOMPILER=$<TARGET_FILE:recompiler>
                           -DTO=${LAUNCHER_FOLDER}/share/games/pindle_dashmire
                           -P ${CMAKE_CURRENT_SOURCE_DIR}/package_game.cmake
                   DEPENDS ${catalogue}/folders.txt COMMENT "Game programs of the launcher's package" VERBATIM)

@@ -74,14 +74,6 @@ void take_sites(const GameConfig& config, EmitOptions& emit) {
                                 background.stream_left_site, background.stream_right_site});
 }
 
-// What depends on the file is made anew only when it changes.
-void write_file(const std::filesystem::path& path, std::string_view bytes) {
-    if (std::filesystem::exists(path) && file_content(path) == bytes) return;
-    std::ofstream file(path, std::ios::binary);
-    if (!file.write(bytes.data(), (std::streamsize)bytes.size()).flush())
-        throw std::runtime_error("cannot write " + path.string());
-}
-
 std::string quoted(const std::string& text) {
     std::string out = "\"";
     for (const char c : text) {
@@ -92,6 +84,13 @@ std::string quoted(const std::string& text) {
 }
 
 } // namespace
+
+void write_if_new(const std::filesystem::path& path, std::string_view bytes) {
+    if (std::filesystem::exists(path) && file_content(path) == bytes) return;
+    std::ofstream file(path, std::ios::binary);
+    if (!file.write(bytes.data(), (std::streamsize)bytes.size()).flush())
+        throw std::runtime_error("cannot write " + path.string());
+}
 
 EmitOptions read_game_sites(const GameConfig& config) {
     EmitOptions sites;
@@ -171,9 +170,6 @@ bool is_game_folder_of(const std::filesystem::path& folder, const std::filesyste
     return file_content(folder / "game.toml").find(disc_line(disc)) != std::string::npos;
 }
 
-// Too long a name for a disc: a file that is called so there would be taken for the program.
-static const char* const PROGRAM_FILE = "BOOT_PROGRAM.EXE";
-
 // As the console loads it, whose word is the header's: the file may be longer or shorter, and what is cleared
 // afterwards may lie in it.
 static std::string loaded_program(const DiscGame& game) {
@@ -189,10 +185,10 @@ static std::string loaded_program(const DiscGame& game) {
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder) {
     const auto& [disc, file, exe, header, identity, id] = game;
     std::filesystem::create_directories(folder);
-    write_file(folder / PROGRAM_FILE, loaded_program(game));
-    write_file(folder / ".gitignore", ""); // makes the folder the root of the description's paths
-    write_file(folder / "seeds.txt", "");
-    write_file(
+    write_if_new(folder / PROGRAM_FILE, loaded_program(game));
+    write_if_new(folder / ".gitignore", ""); // makes the folder the root of the description's paths
+    write_if_new(folder / "seeds.txt", "");
+    write_if_new(
         folder / "game.toml",
         fmt::format(
             "# Written by the build from the disc.\n"

@@ -23,6 +23,12 @@ struct DiscGame {
 };
 DiscGame read_disc_game(const std::filesystem::path& disc);
 
+// Too long a name for a disc: a file that is called so there would be taken for the program.
+inline constexpr char PROGRAM_FILE[] = "BOOT_PROGRAM.EXE";
+
+// What depends on the file is made anew only when it changes.
+void write_if_new(const std::filesystem::path& path, std::string_view bytes);
+
 // Writes the disc's executable and a description without any sites.
 void write_game_folder(const DiscGame& game, const std::filesystem::path& folder);
 bool is_game_folder_of(const std::filesystem::path& folder, const std::filesystem::path& disc);

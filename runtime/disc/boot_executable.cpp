@@ -73,16 +73,20 @@ static bool is_official(std::string serial) {
     return serial == "AAAA-00000";
 }
 
+std::string program_serial(const std::string& file, const std::vector<u8>& exe) {
+    std::string serial;
+    for (const char c : file)
+        if (c != '.') serial += c == '_' ? '-' : ascii_upper(c);
+    if (is_official(serial)) return serial;
+    char checksum[10];
+    snprintf(checksum, sizeof checksum, "-%08X", crc32(exe.data(), exe.size()));
+    return serial.empty() || exe.empty() ? "" : serial + checksum;
+}
+
 std::string disc_serial(const std::filesystem::path& path) {
     DiscImage disc;
     if (!disc_image_open(&disc, path)) return {};
-    const std::string booted = boot_file_path(&disc);
-    std::string serial;
-    for (const char c : last_part(booted))
-        if (c != '.') serial += c == '_' ? '-' : ascii_upper(c);
-    if (serial.empty() || is_official(serial)) return serial;
-    const std::vector<u8> bytes = read_executable(&disc, booted);
-    char checksum[10];
-    snprintf(checksum, sizeof checksum, "-%08X", crc32(bytes.data(), bytes.size()));
-    return bytes.empty() ? "" : serial + checksum;
+    const std::string booted = boot_file_path(&disc), file = last_part(booted);
+    const std::string official = program_serial(file, {});
+    return official.empty() ? program_serial(file, read_executable(&disc, booted)) : official;
 }

@@ -22,3 +22,5 @@ inline constexpr char BOOT_EXECUTABLE_IS_CUT[] =
 // What the disc is known by: "ABCD-12345" where the program is called ABCD_123.45. Many games call it PSX.EXE
 // or MAIN.EXE; these are told apart by what it is, as in "PSXEXE-89ABCDEF". Empty when there is no program.
 std::string disc_serial(const std::filesystem::path& disc);
+std::string program_serial(const std::string& file,
+                           const std::vector<u8>& exe); // the same of the program alone

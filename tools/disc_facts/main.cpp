@@ -49,23 +49,16 @@ static bool AreOf(const std::string& facts, const fs::path& image) {
 
 static std::string FactsOfFolder(const fs::path& folder, const std::string& known) {
     const GameConfig game = load_game_config(folder / "game.toml");
-    if (!game.discs.empty() && fs::exists(game.discs.front())) return FactsOfImage(game.discs.front());
-    if (!game.discs.empty() && AreOf(known, game.discs.front())) return known;
-    const bool listed = !game.disc_serials.empty() && !game.disc_serials.front().empty();
-    if (!listed && game.id.empty())
-        throw std::runtime_error("There is no disc of a game at " + folder.string());
-    return (listed ? game.disc_serials.front() : game.id) + '\n' + game.region + "\n\n\n";
-}
-
-static std::string FactsOf(const fs::path& disc, const fs::path& out) {
-    const std::string known = file_content(out);
-    if (fs::is_directory(disc)) return FactsOfFolder(disc, known);
     try {
-        return FactsOfImage(disc);
+        if (!game.discs.empty()) return FactsOfImage(game.discs.front());
     } catch (const std::exception&) {
-        if (out.empty()) throw;
-        return AreOf(known, disc) ? known : FactsOfFolder(out.parent_path(), known);
+        if (AreOf(known, game.discs.front())) return known;
     }
+    const std::string program = file_content(game.exe_path);
+    std::string serial = game.disc_serials.empty() ? "" : game.disc_serials.front();
+    if (serial.empty()) serial = game.id;
+    if (serial.empty()) serial = program_serial(game.exe_path.filename(), {program.begin(), program.end()});
+    return serial + '\n' + game.region + "\n\n\n";
 }
 
 // Its instructions are known where it is the game that this was made for.
@@ -89,7 +82,8 @@ int main(int count, char** words) {
     try {
         if (words[1] == std::string("--lacking")) return std::cout << LackingFeatures(words[count - 1]), 0;
         const fs::path out = count == 3 ? words[2] : "";
-        const std::string facts = FactsOf(words[1], out);
+        const std::string facts =
+            fs::is_directory(words[1]) ? FactsOfFolder(words[1], file_content(out)) : FactsOfImage(words[1]);
         if (out.empty()) return std::cout << facts, 0;
         const std::string failure = file_content(out) == facts ? "" : replace_file(out, facts);
         if (!failure.empty()) throw std::runtime_error(failure);
