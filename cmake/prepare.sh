@@ -137,6 +137,10 @@ for library in "${libraries[@]}"; do
   need_library $library
 done
 
+# What is dated in the future, by another machine or a clock that was wrong, makes the build configure for ever. And what was
+# built then would stay, whatever changes.
+find . "$cache" -type f -newermt '+1 minute' \( -path './build*' -exec touch -d @1 {} + -o -path './.git/*' -o -exec touch {} + \) || true
+
 # Further work trees find in the compiler cache what the first one built.
 export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=true
 
@@ -151,3 +155,12 @@ if [ ! -f "$build_dir/build.ninja" ] || [ "$(cat "$build_dir/libraries" 2>/dev/n
   cmake --preset "$preset" -B "$build_dir" -U '*_DIR' -U '*CHDR*' -U 'ARCHIVE_*' -U IMGUI_FOLDER
   echo "$CMAKE_PREFIX_PATH" > "$build_dir/libraries"
 fi
+
+# with_sample COMMAND...: tests and benchmarks are the sample game's. A build that has another one, chosen with ./run --game,
+# keeps it, and the COMMAND runs with a build beside it.
+with_sample() {
+  if grep -q '^GAME:[A-Z]*=.' "$build_dir/CMakeCache.txt"; then
+    echo "$build_dir has another game, so this uses $build_dir-sample." >&2
+    BUILD_FOLDER=$build_dir-sample exec "$@"
+  fi
+}
