@@ -75,11 +75,17 @@ install_game() {
 # installed_copy BUILD DATA: the disc that the launcher has, if it is the one that the build was given and whose image can't be
 # read any more.
 installed_copy() {
-  local game=$2/pindle_dashmire/games/pindle_dashmire/game known=$1/game/disc.txt image described
-  image=$(sed -n 3p "$known" 2> /dev/null) && [ -n "$image" ] || return 1
-  described=${image//\\/\\\\} # as game.toml has it
-  grep -qF "\"${described//\"/\\\"}\"" "$1/bin/game.toml" && ! "$1/tools/disc_facts/disc_facts" "$image" > /dev/null 2>&1 &&
-    [ "$(head -n 1 "$known")" = "$(head -n 1 "$game/disc.txt" 2> /dev/null)" ] && echo "$game/$(sed -n 2p "$game/disc.txt")"
+  local game=$2/pindle_dashmire/games/pindle_dashmire/game known image described
+  for known in "$1"/game{,_described}/disc.txt; do # taken from an image, or from a folder
+    image=$(sed -n 3p "$known" 2> /dev/null) && [ -n "$image" ] || continue
+    described=${image//\\/\\\\} # as game.toml has it
+    if grep -qF "\"${described//\"/\\\"}\"" "$1/bin/game.toml" && ! "$1/tools/disc_facts/disc_facts" "$image" > /dev/null 2>&1 &&
+      [ "$(head -n 1 "$known")" = "$(head -n 1 "$game/disc.txt" 2> /dev/null)" ]; then
+      echo "$game/$(sed -n 2p "$game/disc.txt")"
+      return
+    fi
+  done
+  return 1
 }
 
 # launcher_saves BUILD DATA: the launcher's folder for memory cards and save states. Earlier ones were beside the program: they are

@@ -81,11 +81,13 @@ assert open_launcher(NAMELESS, discs / "away.cue") == (NAMELESS, NAMELESS), "the
 
 # With options ./run plays the copy while the image is away, whatever characters its path has.
 away = discs / 'my "old" \\ disc.cue'
-put(build / "game/disc.txt", f"{NAMELESS}\n\n{away}\n{away}\n")
 put(build / "bin/game.toml", "disc = {}\n".format(json.dumps(str(away))))
-copy = subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; installed_copy "$1" "$2"', install_game, build, data],
-                      check=True, capture_output=True, text=True).stdout
-assert copy == f"{game}/copy.cue\n", "an installed disc isn't played"
+for taken in "game", "game_described":
+    put(build / taken / "disc.txt", f"{NAMELESS}\n\n{away}\n{away}\n")
+    copy = subprocess.run(["bash", "-euo", "pipefail", "-c", 'source "$0"; installed_copy "$1" "$2"', install_game, build, data],
+                          check=True, capture_output=True, text=True).stdout
+    assert copy == f"{game}/copy.cue\n", "an installed disc isn't played"
+    put(build / taken / "disc.txt", "")
 
 # Saves of earlier versions come along once.
 put(build / "bin/card1.mcd", "earlier")
