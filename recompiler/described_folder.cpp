@@ -48,7 +48,7 @@ static std::string description_elsewhere(const GameConfig& config) {
     std::vector<std::string> discs(config.discs.begin(), config.discs.end());
     if (discs.empty())
         if (const fs::path disc = disc_beside(config); !disc.empty()) discs = {disc};
-    game.as_table().erase("disc");
+    for (const char* replaced : {"disc", "rom"}) game.as_table().erase(replaced);
     game["discs"] = discs;
     game["exe"] = config.exe_path.filename().string(); // its name on the disc
     game["load_address"] = fmt::format("{:08X}", config.load_address);
@@ -73,8 +73,18 @@ static void copy_translations(const fs::path& from, const fs::path& to) {
         if (entry.path().extension() == ".toml") copy_or_remove(entry.path(), to / entry.path().filename());
 }
 
+static GameConfig read_description(const fs::path& description) try {
+    return load_game_config(description);
+} catch (const std::runtime_error& error) {
+    const std::string text = error.what();
+    if (text.find("EXE header") == text.npos) throw;
+    throw std::runtime_error(
+        text + ". Is the exe there? Relative paths begin at the nearest folder, from that of " +
+        description.string() + " upwards, that holds a .gitignore, .git or CMakeLists.txt.");
+}
+
 void take_described_game(const fs::path& described, const fs::path& folder) {
-    const GameConfig config = load_game_config(described / "game.toml");
+    const GameConfig config = read_description(described / "game.toml");
     std::string problem;
     if (!psx_exe_load(config.exe_path, problem).ok)
         throw std::runtime_error(fmt::format("{}: {}", config.exe_path.string(), problem));

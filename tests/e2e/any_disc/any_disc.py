@@ -73,7 +73,6 @@ def check_folder():
     shutil.rmtree(folder, ignore_errors=True)
     shutil.rmtree(away, ignore_errors=True)
     subprocess.run([build / "recompiler/recompiler", "describe", "--disc", out / "one/game.cue", "--out", folder], check=True)
-    (folder / ".gitignore").unlink()
     description = folder / "game.toml"  # paths begin there, and the executable tells the addresses
     text = re.sub(r"\n(load_address|entry_pc|text_size|stack_base|id) = .*", "", description.read_text())
     description.write_text(re.sub(r"\ndisc = .*", '\ndisc = "../one/game.cue"', text))
