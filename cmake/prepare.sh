@@ -156,11 +156,9 @@ if [ ! -f "$build_dir/build.ninja" ] || [ "$(cat "$build_dir/libraries" 2>/dev/n
   echo "$CMAKE_PREFIX_PATH" > "$build_dir/libraries"
 fi
 
-# with_sample COMMAND...: tests and benchmarks are the sample game's. A build that has another one, chosen with ./run --game,
-# keeps it, and the COMMAND runs with a build beside it.
-with_sample() {
-  if grep -q '^GAME:[A-Z]*=.' "$build_dir/CMakeCache.txt"; then
-    echo "$build_dir has another game, so this uses $build_dir-sample." >&2
-    BUILD_FOLDER=$build_dir-sample exec "$@"
-  fi
-}
+# Tests and benchmarks are the sample game's. A build that has another one, chosen with ./run --game, keeps it.
+if [ -n "${for_tests:-}" ] && grep -q '^GAME:[A-Z]*=.' "$build_dir/CMakeCache.txt"; then
+  echo "$build_dir has another game, so this uses $build_dir-sample." >&2
+  BUILD_FOLDER=$build_dir-sample
+  source cmake/prepare.sh
+fi

@@ -69,7 +69,7 @@ def open_launcher(name):
 
 def check_folder():
     """A game that somebody has described, in a folder on that drive."""
-    folder, away = out / "described; game", out / "away"
+    folder, away = out / "described; [game] #1", out / "away"
     shutil.rmtree(folder, ignore_errors=True)
     shutil.rmtree(away, ignore_errors=True)
     subprocess.run([build / "recompiler/recompiler", "describe", "--disc", out / "one/game.cue", "--out", folder], check=True)
