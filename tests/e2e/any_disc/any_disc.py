@@ -135,7 +135,11 @@ def check_road():
 
 shutil.rmtree(build, ignore_errors=True)
 one_command = [run, "--game", out / "any.cue"]
+of_tomorrow = run.parent / "cmake/disc.cmake"  # as where a clock is wrong
+date = of_tomorrow.stat().st_mtime
+os.utime(of_tomorrow, (time.time() + 86400,) * 2)
 compiled, text, interpreted = play("compiled", one_command)
+os.utime(of_tomorrow, (date, date))
 assert "ANY-GAME.EXE" in text and "Compiling the game: " in text, text
 assert interpreted < 0.03, "the program was not compiled"
 same, text, interpreted = play("interpreted", one_command, PSX_FORCE_INTERP="1")
@@ -164,4 +168,8 @@ other, _, interpreted = play("other disc", [games / "abcd-12345/Pindle_Dashmire_
 assert interpreted < 0.03, "the second disc's program was not compiled"
 assert other != compiled
 assert str(out) not in (games / "abcd-12345/game.toml").read_text(), "the package tells where the disc was"
+for_tests = subprocess.run(["bash", "-c", 'for_tests=yes source "$0/cmake/prepare.sh" >&2; echo "$build_dir"', run.parent], check=True,
+                           env=environment, capture_output=True, text=True).stdout.strip()
+assert for_tests == build.name + "-sample", "tests find another game than the sample"
+shutil.rmtree(run.parent / for_tests)
 shutil.rmtree(build)
