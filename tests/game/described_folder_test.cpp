@@ -25,6 +25,7 @@ TEST(DescribedFolder, tells_the_program_addresses_and_discs) {
         {"# disc = 'x'\n[game]\ndiscs = [ # both\n 'one; 1.cue',\n 'sub/$two.cue' ]\nexe = 'SAMPLE.EXE'\n" +
              name + more,
          {"one; 1.cue", "sub/$two.cue"}},
+        {"[game]\ndisc = ''\nexe = 'SAMPLE.EXE'\n" + name + more, {"b.iso"}},
         {"game = {name = 'A', exe = 'SAMPLE.EXE', disc = '../c.cue'}" + more, {"../c.cue"}},
         {"game.name = 'A'\ngame.exe = 'SAMPLE.EXE'\ngame.discs = ['/d.cue']\ngame.entry_pc = '80010010'" +
              more,
