@@ -7,8 +7,10 @@
 #include "settings/file_settings.h"
 #include "start/loop.h"
 #include "updates/restart.h"
+#include "work/programs.h"
 
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 
 namespace cvf::hub {
@@ -31,6 +33,17 @@ class AppScreen : public Screen {
     App app;
 };
 
+static bool has_ended = false; // no other thread is left
+
+// When the desktop ends, as at a logout, Xlib calls exit wherever the program stands. That would take away
+// what the other threads work with, and wait for ever for one that sleeps.
+static void EndAtOnce(int status, void*) {
+    if (has_ended) return;
+    EndPrograms();
+    std::fflush(nullptr);
+    std::_Exit(status);
+}
+
 int RunLauncher(const HubInfo& definition, int count, char** words) {
     TrySoundForParent(count, words);
     RememberLauncher(count, words);
@@ -41,6 +54,7 @@ int RunLauncher(const HubInfo& definition, int count, char** words) {
     const bool fullscreen = TextFileSettings(LauncherSettingsPath()).GetBool("fullscreen", true);
     SDL_Window* window = OpenWindow({definition.product_name, fullscreen, !for_player});
     if (!window) return 1;
+    on_exit(EndAtOnce, nullptr); // after those of the libraries that show the window, so before them
     StartDrawing(window);
     if (for_player) InitUiSounds();
     int status;
@@ -49,10 +63,9 @@ int RunLauncher(const HubInfo& definition, int count, char** words) {
         status = RunLoop(window, screen, {options.screenshot, options.frames, options.presses});
         if (screen.Status()) status = screen.Status();
     }
-    const bool silent = ShutdownUiSounds();
+    has_ended = ShutdownUiSounds(); // else one still waits for the sound server
     StopDrawing();
     CloseWindow(window);
-    if (!silent) std::_Exit(status); // an exit could wait for the thread that waits for the sound server
     return status;
 }
 

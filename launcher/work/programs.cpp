@@ -1,6 +1,7 @@
 #include "work/programs.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
@@ -115,6 +116,14 @@ static int EndProgram(pid_t process) {
     return wait_status;
 }
 
+static std::atomic<bool> all_end = false;
+static std::atomic<int> running_programs = 0;
+
+void EndPrograms() {
+    all_end = true;
+    for (int tries = 0; tries < 100 && running_programs > 0; tries++) usleep(10000);
+}
+
 ProgramEnd RunProgram(const ProgramStart& start, const std::function<void(std::string_view)>& output,
                       const std::function<bool()>& cancelled) {
     ProgramEnd end;
@@ -123,13 +132,14 @@ ProgramEnd RunProgram(const ProgramStart& start, const std::function<void(std::s
         end.start_error = errno;
         return end;
     }
+    running_programs++;
     const pid_t process = StartProgram(start, pipe[1]);
     if (process < 0) end.start_error = errno;
     close(pipe[1]);
     int wait_status = 0;
     bool printing = true, running = process > 0;
     while (running) {
-        if (cancelled && cancelled()) {
+        if (all_end || (cancelled && cancelled())) {
             end.cancelled = true;
             wait_status = EndProgram(process);
             break;
@@ -141,6 +151,7 @@ ProgramEnd RunProgram(const ProgramStart& start, const std::function<void(std::s
         else
             usleep(2000);
     }
+    running_programs--;
     close(pipe[0]);
     if (process > 0) end.status = ShellStatus(wait_status);
     return end;

@@ -42,4 +42,8 @@ bool StartAndForget(const ProgramStart& start);
 ProgramEnd RunProgram(const ProgramStart& start, const std::function<void(std::string_view)>& output,
                       const std::function<bool()>& cancelled = {});
 
+// For a launcher that ends where it stands: whatever runs in other threads is cancelled, and so is what they
+// start from now on.
+void EndPrograms();
+
 } // namespace cvf

@@ -36,7 +36,7 @@ class Desktop:
         return self
 
     def __exit__(self, failure=None, *_):
-        if failure:
+        if failure and self.server.server.poll() is None:
             self.picture("failure.png")
         for program in reversed(self.programs):
             program.terminate()

@@ -1,8 +1,10 @@
 """launcher.py LAUNCHER LAUNCHER_RIG GAME_RIG SAMPLE OUT: with an empty home folder and by gamepad alone: home page, game page,
 the disc found and installed, Play, the race in its own window, Back and Start held, game page again. In between the mouse is
 used, and the launcher is looked at while the race goes on. Then a file window is left by gamepad, a disc is dropped on a launcher
-that has no focus, and played in an arcade cabinet, where nothing runs but this, and on a tiling desktop. A picture of each stays
-in OUT."""
+that has no focus, and played in an arcade cabinet, where nothing runs but this, and on a tiling desktop. The player logs out in a race
+and from a file window. A picture of each stays in OUT."""
+import contextlib
+import json
 import os
 import pathlib
 import shutil
@@ -252,6 +254,48 @@ def play_beside_tiles(desktop):
     wait_until(lambda: not file_windows(desktop), "the end of a file window whose launcher has gone")
 
 
+def of_this_home():
+    """All processes that the launcher has started, and itself."""
+    for process in pathlib.Path("/proc").glob("[0-9]*"):
+        with contextlib.suppress(OSError):  # it has just ended, or is another user's
+            if f"HOME={home}\0".encode() in (process / "environ").read_bytes():
+                yield process.name
+
+
+def log_out(desktop):
+    """The desktop ends first, and asks nobody."""
+    desktop.server.server.kill()
+    wait_until(lambda: not list(of_this_home()), "the end of the launcher and of what it has started", 30)
+
+
+def log_out_of_a_race(desktop):
+    """While what the race has loaded is being compiled."""
+    hands = Pad(out / "game.script")
+    launcher = Launcher(desktop, "--view", "hub:0", HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
+    launcher.wake("18_logout")
+    launcher.press("a", "18_note")
+    launcher.pad.press("a")
+    wait_until(games, "the game")
+    wait_until(lambda: subprocess.run(["pgrep", "-f", f"^{game}/usa/overlay_toolchain/"], capture_output=True).stdout,
+               "a compilation", pause=0.01)
+    log_out(desktop)
+    report = json.loads((game / "usa/psx_last_run_report.json").read_text())
+    if report["reason"] != "atexit":
+        fail(f"the game crashes at a logout: {report['reason']}")
+
+
+def log_out_while_choosing(desktop):
+    """With a file window that would stay."""
+    (out / "tools/zenity").write_text(f"#!/bin/sh\n: > '{out}/choosing'\nexec sleep 600\n")
+    launcher = Launcher(desktop, "--view", "install:0", PATH=f"{out}/tools:{os.environ['PATH']}")
+
+    def opens():
+        launcher.pad.press("a")
+        return (out / "choosing").exists()
+    wait_until(opens, "the file window")
+    log_out(desktop)
+
+
 def ends_without_a_display():
     environment = {name: value for name, value in os.environ.items() if name not in ("DISPLAY", "WAYLAND_DISPLAY")}
     result = subprocess.run([program, "--offline"], env=environment | {"HOME": str(home)}, capture_output=True, text=True, timeout=240)
@@ -316,6 +360,10 @@ with Desktop(out, 1280, 720) as desktop:
     drop_a_disc(desktop)
 with Desktop(out, 1280, 720, managed=False) as cabinet:
     play_in_a_cabinet(cabinet)
+with Desktop(out, 1280, 720) as desktop:
+    log_out_of_a_race(desktop)
 with Desktop(out, 1280, 720, manager=("i3", "-c", "/dev/null")) as tiling:
     play_beside_tiles(tiling)
+with Desktop(out, 1280, 720) as desktop:
+    log_out_while_choosing(desktop)
 ends_without_a_display()
