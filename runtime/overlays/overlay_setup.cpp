@@ -229,8 +229,10 @@ void setup_overlay_autocompile(const GameConfig& game, u32 codegen_hash, const c
 }
 
 void overlay_shutdown() {
+    if (!capture_store_armed) return;
     overlay_autocompile_stop();
     overlay_capture_join_writer();
     overlay_capture_requeue_for_shutdown();
     overlay_capture_write_final_snapshot();
+    capture_store_armed = false;
 }
