@@ -55,7 +55,7 @@ std::vector<KeyGroup> KeyboardKeys(const std::string& game_folder, int player, c
         for (const Input& input : inputs) {
             const auto found = bound.find(input.name);
             const std::string keys = found == bound.end() ? input.usual_key : found->second;
-            const size_t comma = keys.find(',');
+            const size_t comma = comma_between_keys(keys);
             std::string text = label(string_trimmed(keys.substr(0, comma)));
             if (comma != std::string::npos) text += " or " + label(string_trimmed(keys.substr(comma + 1)));
             AddKey(named, std::string(input.label) + ": " + text);

@@ -15,6 +15,14 @@ inline std::string string_trimmed(const std::string& text) {
     return text.substr(first, last - first);
 }
 
+// Where the two keys of a binding part. Two keys have a comma in their names: ",, Keypad ," names both.
+inline size_t comma_between_keys(const std::string& keys) {
+    const std::string text = ascii_lower(keys);
+    const size_t name = text.starts_with(",") ? 1 : text.starts_with("keypad ,") ? 8 : 0;
+    const size_t next = text.find(',', name);
+    return next != std::string::npos || text.size() == name ? next : text.find(',');
+}
+
 // Calls entry(section, key, value) for each line with "=", its key in lower case, and with an empty key for
 // each section's header. Lines that begin with # or ; are comments.
 template <typename Entry> void read_ini(std::istream& text, Entry entry) {

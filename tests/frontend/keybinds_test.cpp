@@ -59,6 +59,11 @@ TEST_F(Keybinds, BindingsByPlayer) {
     EXPECT_EQ(pressed(3, {SDL_SCANCODE_X}), 0x4000); // nobody plays without a single key
     EXPECT_EQ(pressed(6, {SDL_SCANCODE_X}), 0);
     EXPECT_EQ(keybinds_buttons(nullptr, 1), 0xFFFF);
+    // The comma's own name is what stands between two keys.
+    load("[player1]\ncross = ,\ncircle = C, ,\nsquare = ,, X\ntriangle = , X\nstart = Keypad ,\n");
+    EXPECT_EQ(pressed(1, {SDL_SCANCODE_COMMA}), 0xE000);
+    EXPECT_EQ(pressed(1, {SDL_SCANCODE_X}), 0x9000);
+    EXPECT_EQ(pressed(1, {SDL_SCANCODE_KP_COMMA}), 0x0008);
     EXPECT_EQ(keybinds_parse_key("mouse4"), 516);
     EXPECT_EQ(keybinds_parse_key("Mouse6"), 0);
     EXPECT_EQ(keybinds_parse_key("RMB"), 515);

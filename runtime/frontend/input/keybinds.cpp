@@ -106,7 +106,7 @@ static void write_defaults(const std::filesystem::path& path) {
 }
 
 static void read_binding(PlayerKeys& player, const std::string& name, const std::string& value) {
-    const size_t comma = value.find(',');
+    const size_t comma = comma_between_keys(value);
     for (int input = 0; input < PAD_INPUTS; input++) {
         if (name != pad_inputs[input].name) continue;
         player.primary[input] = keybinds_parse_key(string_trimmed(value.substr(0, comma)).c_str());
