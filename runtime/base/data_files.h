@@ -15,6 +15,9 @@ bool path_exists(const std::filesystem::path& path); // anything of that name; a
 
 std::filesystem::path absolute_path(const std::filesystem::path& path, std::error_code& error);
 
+// Where a link leads, also before there is a file.
+std::filesystem::path follow_links(std::filesystem::path path);
+
 // The nearest folder from `start` upwards that holds `name`; empty when none does.
 std::filesystem::path find_file_upward(const std::filesystem::path& start, const std::filesystem::path& name);
 

@@ -3,6 +3,7 @@
 #include "ports/card_files.h"
 
 #include "base/checksums.h"
+#include "base/data_files.h"
 #include "base/file_content.h"
 #include "base/file_lock.h"
 
@@ -11,6 +12,7 @@
 #include <cstring>
 #include <filesystem>
 #include <utility>
+#include <vector>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -18,15 +20,8 @@
 
 static std::string last_error() { return strerror(errno); }
 
-// A card may be a link into another folder; the new file has to lie beside the real one, even before
-// there is one.
-static std::string real_path(const std::string& path) {
-    std::error_code error;
-    std::filesystem::path real = path;
-    for (int links = 0; links < 16 && std::filesystem::is_symlink(real, error); links++)
-        real = real.parent_path() / std::filesystem::read_symlink(real, error);
-    return real.string();
-}
+// A card may be a link into another folder; the new file has to lie beside the real one.
+static std::string real_path(const std::string& path) { return follow_links(path).string(); }
 
 static bool write_image(int file, const u8* image) {
     for (u32 done = 0; done < CARD_BYTES;) {
@@ -184,6 +179,18 @@ static std::string other_name(const std::filesystem::path& card, int number) {
            (number > 1 ? std::to_string(number) : "") + card.extension().string();
 }
 
+bool card_file_keep(const std::string& card, const u8* image, std::string& kept) {
+    const std::string_view content((const char*)image, CARD_BYTES);
+    std::string name, reason;
+    for (int number = 1; path_exists(name = other_name(real_path(card), number)); number++)
+        if (number == 1000 || file_content(name) == content) return number < 1000;
+    int lock;
+    if (!card_file_create(name.c_str(), image, lock, reason)) return false;
+    card_file_unlock(lock);
+    kept = name;
+    return true;
+}
+
 static bool is_other(const std::string& file, const u8* newest, const CardJournal& journal) {
     std::error_code error;
     const u64 size =
@@ -276,4 +283,21 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
     const bool written = overwrite_in_place(real, image, reason);
     if (written) card_journal_confirm(journal);
     return written;
+}
+
+bool card_file_settle(const std::string& path) {
+    if (!card_journal_exists(path)) return true;
+    std::vector<u8> image(CARD_BYTES);
+    std::string kept, reason;
+    int lock;
+    if (card_file_read(path.c_str(), image.data(), lock, reason) != CardFile::loaded) return true;
+    CardJournal journal;
+    CardFlush flush;
+    const bool newer = card_journal_open(journal, path, image.data());
+    const bool settled = !newer || card_file_replace(path, image.data(), lock, journal, flush, kept, reason);
+    if (newer && settled) card_file_push_to_disk(path);
+    if (settled) card_journal_forget(journal);
+    card_journal_close(journal);
+    card_file_unlock(lock);
+    return settled;
 }

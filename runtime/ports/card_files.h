@@ -22,6 +22,9 @@ CardFile card_file_read(const char* path, u8* image, int& lock, std::string& rea
 // Makes a file that must not exist yet.
 bool card_file_create(const char* path, const u8* image, int& lock, std::string& reason);
 
+// Puts the image beside the card, under the name in `kept`, unless it lies there already. False: it can't.
+bool card_file_keep(const std::string& card, const u8* image, std::string& kept);
+
 // A new file whose bytes are on their way to the disk. Until they are there, a power cut could leave it
 // empty, so the card keeps its old one.
 struct CardFlush {
@@ -38,3 +41,7 @@ bool card_file_skip_flush(CardFlush& flush, CardJournal& journal, const u8* imag
 bool card_file_replace(const std::string& path, const u8* image, int& lock, CardJournal& journal,
                        CardFlush& flush, std::string& kept, std::string& reason);
 void card_file_push_to_disk(const std::string& path);
+
+// For who is about to copy or to replace a card: brings to its file what a killed program had still to save,
+// which would come back later. False: the file can't be written.
+bool card_file_settle(const std::string& path);

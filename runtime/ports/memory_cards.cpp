@@ -115,6 +115,7 @@ void memcard_open_files(const char* folder, const MemcardPaths* paths) {
     if (folder && *folder) std::filesystem::create_directories(folder, ignored);
     if (!paths || paths->card1_enabled) open_card(0, folder, paths ? paths->card1 : nullptr);
     if (!paths || paths->card2_enabled) open_card(1, folder, paths ? paths->card2 : nullptr);
+    card_journals_tidy();
 }
 
 const char* memcard_trouble() { return trouble.c_str(); }
