@@ -38,13 +38,24 @@ static const char* LocaleOf(const fs::path& name) {
     return mbstowcs(nullptr, name.c_str(), 0) == (size_t)-1 ? "C" : "C.UTF-8";
 }
 
+// A linked folder holds saves like any other, unless it is one of those that it lies in.
+static bool LeadsBack(const fs::path& folder) {
+    std::error_code ignored;
+    for (fs::path above = folder; above.has_relative_path();) {
+        above = above.parent_path();
+        if (fs::equivalent(folder, above, ignored)) return true;
+    }
+    return false;
+}
+
 std::optional<std::vector<fs::path>> FilesBelow(const fs::path& folder, const PathFilter& filter) {
     std::vector<fs::path> paths;
     std::error_code error, ignored;
-    for (fs::recursive_directory_iterator each(folder, error), end; !error && each != end;
+    const auto links = fs::directory_options::follow_directory_symlink;
+    for (fs::recursive_directory_iterator each(folder, links, error), end; !error && each != end;
          each.increment(error)) {
         const fs::path path = each->path().lexically_relative(folder);
-        if (!filter(path))
+        if (!filter(path) || (each->is_symlink(ignored) && LeadsBack(each->path())))
             each.disable_recursion_pending();
         else if (each->is_regular_file(ignored))
             paths.push_back(path);
