@@ -69,11 +69,15 @@ bool Rows::Row(const std::string& label, const std::string& help, float height) 
     row_height = height * scale;
     TakeMouse(index);
     row_selected = index == state.selected;
+    // The player can't mean a row that he doesn't see: a press only shows it.
+    const bool seen = (Middle() > min.y && Middle() < max.y) || ((press_up || press_down) && !at_end);
     if (row_selected) {
-        selected_label = label;
-        selected_help = help;
+        selected_label = seen ? label : "";
+        selected_help = seen ? help : "";
         selected_top = row_top - (min.y - state.scroll);
         selected_bottom = selected_top + row_height;
+        wanted_in_view =
+            !at_end && (press_up || press_down || (!seen && (press_a || press_x || press_right)));
     }
     const float bottom = row_top + row_height - 0.5f, inset = 4 * scale;
     if (row_selected && (active || mouse_selected))
@@ -83,11 +87,11 @@ bool Rows::Row(const std::string& label, const std::string& help, float height) 
     ImFont* font = Current().Body();
     if (!label.empty())
         DrawText(font, white, label, {min.x + 24 * scale, Middle() - TextSize(font, label, 17).y / 2}, 17);
-    return active && row_selected;
+    return active && row_selected && seen;
 }
 
 void Rows::KeepSelectionInView(float view) {
-    if ((!press_up && !press_down) || at_end || selected_top < 0) return;
+    if (!wanted_in_view) return;
     if (state.scroll > selected_top) state.scroll = selected_top - 8 * scale;
     if (selected_bottom > view + state.scroll) state.scroll = selected_bottom - view + 8 * scale;
 }

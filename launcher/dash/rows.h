@@ -91,7 +91,7 @@ class Rows {
     bool active;
     float cursor_y, row_top = 0, row_height = 0;
     int row_index = 0;
-    bool row_selected = false, row_clicked = false, at_end = false;
+    bool row_selected = false, row_clicked = false, at_end = false, wanted_in_view = false;
     bool press_up = false, press_down = false, press_left = false, press_right = false, press_a = false,
          press_x = false;
     float selected_top = -1, selected_bottom = -1; // from the top of the content

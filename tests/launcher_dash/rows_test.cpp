@@ -104,6 +104,25 @@ TEST_F(List, ReachesItsFirstAndLastWords) {
     EXPECT_EQ(state.selected, 2);
 }
 
+TEST_F(List, ShowsARowBeforeItTakesAPress) {
+    int resets = 0;
+    std::string help;
+    const auto page = [&](Rows& rows) {
+        rows.Note(std::string(9000, 'w'), true);
+        resets += rows.Link("Reset", "All of it", "");
+        help = rows.selected_help;
+    };
+    Frame(page);
+    EXPECT_EQ(help, "") << "of a row that nobody sees";
+    Frame(page, a);
+    EXPECT_EQ(resets, 0);
+    Frame(page);
+    EXPECT_EQ(help, "All of it");
+    EXPECT_EQ(state.scroll, state.content_height - 400);
+    Frame(page, a);
+    EXPECT_EQ(resets, 1);
+}
+
 TEST_F(List, IsAtRestWhileAQuestionIsOpen) {
     const auto link = [](Rows& rows) { rows.Link("One", "", ""), rows.Link("Two", "", ""); };
     int answers = 0;

@@ -36,10 +36,11 @@ struct PortSettingsPage : testing::Test {
             press);
     }
     void Select(const std::string& label) {
+        list.state = {};
         Frame();
-        for (list.state.selected = 0; list.state.selected < list.state.count; list.state.selected++) {
-            Frame();
+        for (int i = 0; i < list.state.count; i++) {
             if (list.selected_label == label) return;
+            Frame((int)NavAction::down);
         }
         FAIL() << label;
     }

@@ -90,7 +90,8 @@ static bool PressRow(Page& page, int row, size_t need) {
     store.Save();
     const Lines before = cvf::ReadLines(file).value_or(Lines());
     WriteGameSettings(Catalog()[0], store, out + "/before", devices);
-    page.list.state.selected = row;
+    page.list.state.selected = 0;
+    for (int i = 0; i < row; i++) page.Frame(store, (int)NavAction::down);
     const int press = Press(page, store, before);
     const Lines changed = ChangedLines(file, before);
     if (changed.size() != 1) {
