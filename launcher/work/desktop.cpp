@@ -5,6 +5,7 @@
 #include "work/programs.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 
 namespace cvf {
@@ -31,9 +32,16 @@ static std::optional<std::string> Ask(const std::vector<std::string>& zenity,
     return {};
 }
 
+// Without a folder, file windows begin with the files used last, a list that may be empty.
+static std::string HomeFolder() {
+    const char* home = std::getenv("HOME");
+    return AbsolutePath(home && *home ? home : ".") + "/";
+}
+
 std::optional<std::string> OpenFileDialog(const std::string& title, const std::vector<FileFilter>& filters,
                                           const std::function<bool()>& cancelled) {
-    std::vector<std::string> zenity = {"zenity", "--file-selection", "--title=" + title};
+    std::vector<std::string> zenity = {"zenity", "--file-selection", "--title=" + title,
+                                       "--filename=" + HomeFolder()};
     std::string all;
     for (const FileFilter& filter : filters) {
         std::string patterns = filter.patterns;
@@ -43,13 +51,15 @@ std::optional<std::string> OpenFileDialog(const std::string& title, const std::v
         all += (all.empty() ? "" : " ") + patterns;
     }
     zenity.push_back("--file-filter=All files | *");
-    return Ask(zenity, {"kdialog", "--title", title, "--getopenfilename", ".", all.empty() ? "*" : all},
+    return Ask(zenity,
+               {"kdialog", "--title", title, "--getopenfilename", HomeFolder(), all.empty() ? "*" : all},
                cancelled);
 }
 
 std::optional<std::string> OpenFolderDialog(const std::string& title) {
-    return Ask({"zenity", "--file-selection", "--directory", "--title=" + title},
-               {"kdialog", "--title", title, "--getexistingdirectory", "."});
+    return Ask(
+        {"zenity", "--file-selection", "--directory", "--title=" + title, "--filename=" + HomeFolder()},
+        {"kdialog", "--title", title, "--getexistingdirectory", HomeFolder()});
 }
 
 bool OpenFolder(const std::string& path) {

@@ -8,8 +8,10 @@
 // Like zenity, this one takes the letters of a pattern as they stand.
 static const std::string zenity = R"(#!/bin/sh
 set -f
+case $* in *--filename=*) ;; *) exit ;; esac
 for option; do
   case $option in
+    --filename=*/) [ "${option#*=}" -ef "$HOME" ] || exit ;; # else it begins with what was used last
     "--file-filter=All files "*) ;;
     --file-filter=*) for pattern in ${option#*|}; do case $PLAYERS_FILE in $pattern) echo "$PLAYERS_FILE" ;; esac; done ;;
   esac
