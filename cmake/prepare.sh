@@ -120,7 +120,9 @@ need_library() {
   local folder=$cache/$1-$2
   if [ ! -d "$folder" ]; then
     [[ $1 != libsdl* ]] || install_missing "${sdl_packages[@]}"
-    make_library "$@"
+    # Debian's flags keep the folder's name out of the library only where that has no blanks and the like.
+    local unnamed; unnamed=$(printf %q "-ffile-prefix-map=$cache=.")
+    DEB_CFLAGS_APPEND=$unnamed DEB_CXXFLAGS_APPEND=$unnamed make_library "$@"
   fi
   export CMAKE_PREFIX_PATH="$(realpath "$folder")${CMAKE_PREFIX_PATH:+:$CMAKE_PREFIX_PATH}"
 }
