@@ -23,6 +23,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <functional>
 #include <gtest/gtest.h>
 #include <random>
@@ -441,8 +442,9 @@ static std::string report_in(const std::string& folder) {
 }
 
 static void enter(const char* folder) {
-    const std::string anew = std::string("rm -rf ") + folder + " && mkdir -p " + folder;
-    if (std::system(anew.c_str()) != 0 || chdir(folder) != 0) abort();
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+    if (chdir(folder) != 0) abort();
     install_crash_handlers();
 }
 
