@@ -1,7 +1,8 @@
 # Sets a Debian 12 or 13 machine up and configures the build; sourced by run, test and bench.
 # Leaves the build folder's path in build_dir; BUILD_FOLDER names another one. A second call only asks dpkg and the build tool.
 set -euo pipefail
-cd "$(dirname "${BASH_SOURCE[0]}")/.."
+source "$(dirname "${BASH_SOURCE[0]}")/plain_folder.sh"
+cd "$plain_folder"
 
 packages=(
   cmake ninja-build ccache g++ git python3 ca-certificates dpkg-dev

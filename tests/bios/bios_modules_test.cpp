@@ -218,7 +218,7 @@ TEST_F(BiosModules, the_registry_holds_eight) {
 
 // Each case: files that exist below the root, the request, and what it finds. The program lies in "a/b".
 TEST(BiosImages, a_requested_image_is_found_under_its_other_names) {
-    const fs::path root = fs::path(OUT_FOLDER) / "bios_images";
+    const fs::path root = fs::canonical(OUT_FOLDER) / "bios_images";
     const struct {
         const char *exists, *request, *found;
     } cases[] = {

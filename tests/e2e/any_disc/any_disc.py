@@ -17,6 +17,7 @@ from desktop import Desktop
 from game_window import save_picture, wait_until
 
 run, out = map(pathlib.Path, sys.argv[1:])
+out = out.resolve()  # as `run` names it
 environment = {name: value for name, value in os.environ.items() if not name.startswith(("PSX_", "LD_", "BUILD_"))}
 data = out / "data"
 environment |= {"XDG_DATA_HOME": str(data)}

@@ -16,7 +16,8 @@ from game_folder import copy_game_folder
 from game_window import wait_until
 
 source, runner, sample, out = map(pathlib.Path, sys.argv[1:])
-game, toolchain = out / "game", out / "game" / "overlay_toolchain"
+game = out / "Anna's $5 games ü"
+toolchain = game / "overlay_toolchain"
 clean = {name: value for name, value in os.environ.items() if not name.startswith("PSX_")}
 clean["ASAN_OPTIONS"] = "detect_leaks=0"
 compilations = out / "compilations.txt"

@@ -28,6 +28,6 @@ def launchers(folder):
             program = (process / "exe").readlink()
         except OSError:  # it has ended, or is the kernel's
             continue
-        if program.is_relative_to(folder):
+        if program.is_relative_to(folder.resolve()):
             found.append(process / "exe")
     return found
