@@ -25,8 +25,8 @@ def arguments():
     return parser.parse_args()
 
 
-def run(command):
-    result = subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+def run(command, folder=None):
+    result = subprocess.run(command, cwd=folder, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
     if result.returncode:
         sys.exit(f"{result.stdout}\n{command[0]} failed with status {result.returncode}")
     return result.stdout
@@ -35,7 +35,7 @@ def run(command):
 def compile_module(options, folder, sources, library):
     include = os.path.join(options.toolchain, "include")
     if options.compiler == "tcc":
-        run([*tcc_command(options.tcc, include), "-I" + folder, *sources, "-o", library])
+        run([*tcc_command(options.tcc, include), *sources, "-o", library], include)
         whole = with_plain_stack(content(library))
         with open(library, "wb") as file:
             file.write(whole)

@@ -54,9 +54,10 @@ def system_compiler(work):
 
 
 def tcc_command(program, include):
-    """For a library, on machines without the C library's headers."""
-    home = os.path.dirname(program)
-    return [program, "-B" + home, "-nostdinc", "-nostdlib", "-shared", "-I" + include, "-I" + os.path.join(include, "freestanding"),
+    """For a library, on machines without the C library's headers. To be started in the folder `include`: it takes the paths of
+    others apart at colons, which the player's may have."""
+    home = os.path.relpath(os.path.realpath(os.path.dirname(program)), os.path.realpath(include))
+    return [os.path.abspath(program), "-B" + home, "-nostdinc", "-nostdlib", "-shared", "-I.", "-Ifreestanding",
             "-I" + os.path.join(home, "include")]
 
 

@@ -204,7 +204,9 @@ def remove_outgrown(cache, standing, names):
 
 def main():
     options = arguments()
+    options.out_dir = os.path.abspath(options.out_dir)
     done = {"ok": 0, "failed": 0, "skipped": 0}
+    start_in = options.runtime_include if options.compiler == "tcc" else None
     with work_folder(options.out_dir) as folder:
         place, _ = generate(options, folder, [])
         cache = os.path.join(options.out_dir, place)
@@ -222,7 +224,7 @@ def main():
             if intact(target):
                 return "skipped"
             os.makedirs(os.path.dirname(target), exist_ok=True)
-            result = subprocess.run([*command, source + ".c", "-o", source + ".so"], stdout=subprocess.PIPE,
+            result = subprocess.run([*command, source + ".c", "-o", source + ".so"], cwd=start_in, stdout=subprocess.PIPE,
                                     stderr=subprocess.STDOUT, text=True)
             if result.returncode:
                 print(f"{name}: {result.stdout[-800:]}", flush=True)

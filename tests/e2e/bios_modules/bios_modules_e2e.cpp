@@ -223,7 +223,7 @@ static void expect_events_text(const Outcome& counted) {
 
 // An image that the program knows only by size and checksum, in an installation whose path needs care.
 TEST_F(BiosModulesE2e, an_image_is_built_once_and_answers_events_natively) {
-    const fs::path install = fs::absolute("it's \"my\" $HOME folder");
+    const fs::path install = fs::absolute("it's \"my\" $HOME folder: games");
     fs::create_directories(install);
     fs::create_directory_symlink(TOOLCHAIN, install / "overlay_toolchain");
     static BiosProfile profile{"LAYOUTB", "Layout-B", 0, 0};
