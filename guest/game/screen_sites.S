@@ -33,7 +33,7 @@ near_enough_site:
     .globl panel_packets, panel_packets_end
     .balign 4
 panel_packets:
-    .space  3200
+    .space  1600
 panel_packets_end:
     .text
 

@@ -125,6 +125,27 @@ def tour(names, pictures):
     return script
 
 
+def third_frame(name, presses):
+    """What stands there three frames after the last press. Each is a frame and its buttons."""
+    script = Script()
+    for frame, buttons in presses:
+        script.frame = frame
+        script.press(buttons)
+    script.wait(3)
+    script.picture(name)
+    finish(name, script.start(name))
+    return (folder / f"{name}.png").read_bytes()
+
+
+def check_answer(name, *presses):
+    """The third frame shows the last press. The game looks at its pads in every second one, so it comes in either."""
+    *before, (frame, buttons) = presses
+    for late in 0, 1:
+        alone, pressed = (third_frame(f"{name}_{late}_{word}", [*before, (frame + late, pressed)])
+                          for word, pressed in (("alone", ""), ("pressed", buttons)))
+        assert alone != pressed, f"{name}: the third frame after a press doesn't show it yet"
+
+
 def compare(name, script):
     runs = {mode: script.start(f"{name}_{mode}", **switches) for mode, switches in modes.items()}
     texts = {}
@@ -148,6 +169,10 @@ assert len(results) == 2 and all(int(time) >= 3 * int(lap) > 0 for _, time, lap 
 assert b"BEPDM-00001RACE" in (cards / "card1.mcd").read_bytes()
 text, _ = finish("tour", toured)
 assert re.findall(r"^scene (\w+) ", text, re.M) == list(scenes), text
+
+check_answer("menu", (400, "down"))
+check_answer("race", (400, "cross"), (900, "start"))
+check_answer("paused", (400, "cross"), (900, "start"), (960, "down"))
 
 drive = Script()
 drive.wait(360)
