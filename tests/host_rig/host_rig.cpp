@@ -1,5 +1,9 @@
 // Stands between a program and SDL where a test machine lacks what a player has:
 //   HOST_RIG_REFRESH=60     every display refreshes that often, and the driver takes any swap interval
+//   HOST_RIG_SWAPS=1        each of OpenGL's swaps waits for the next refresh, and what the script does
+//   meanwhile
+//                           counts from then on; the notes get each picture's checksum, and "hands" for the
+//                           script
 //   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
 //   HOST_RIG_DISPLAYS=2     there is a second display, of number 1000
 //   HOST_RIG_NOTES=FILE     gets a line for what is asked of display, window and gamepads
@@ -108,6 +112,32 @@ static void run_due_steps() {
         run_step(script[next_step++]);
 }
 
+static bool swaps_wait() { return getenv("HOST_RIG_SWAPS"); }
+
+template <typename Function> static Function* find_gl(const char* name) {
+    return (Function*)SDL_GL_GetProcAddress(name);
+}
+
+static Uint32 checksum_of_picture(SDL_Window* window) {
+    constexpr unsigned READ_FRAMEBUFFER = 0x8CA8, READ_FRAMEBUFFER_BINDING = 0x8CAA, RGBA = 0x1908,
+                       BYTES = 0x1401;
+    int width, height, bound;
+    SDL_GetWindowSizeInPixels(window, &width, &height);
+    std::vector<Uint8> pixels((size_t)width * (size_t)height * 4);
+    const auto bind = find_gl<void(unsigned, unsigned)>("glBindFramebuffer");
+    find_gl<void(unsigned, int*)>("glGetIntegerv")(READ_FRAMEBUFFER_BINDING, &bound);
+    bind(READ_FRAMEBUFFER, 0);
+    find_gl<void(int, int, int, int, unsigned, unsigned, void*)>("glReadPixels")(0, 0, width, height, RGBA,
+                                                                                 BYTES, pixels.data());
+    bind(READ_FRAMEBUFFER, (unsigned)bound);
+    return SDL_crc32(0, pixels.data(), pixels.size());
+}
+
+static void wait_for_refresh() {
+    const Uint64 refresh = (Uint64)(SDL_NS_PER_SECOND / atof(getenv("HOST_RIG_REFRESH")));
+    SDL_DelayPrecise(refresh - SDL_GetTicksNS() % refresh);
+}
+
 extern "C" {
 
 // Only memory cards are written in this way. A thread that waits for the kernel takes no signal.
@@ -130,7 +160,7 @@ bool SDL_Init(SDL_InitFlags flags) {
 }
 
 bool SDL_PollEvent(SDL_Event* event) {
-    run_due_steps();
+    if (!swaps_wait()) run_due_steps();
     return real<bool(SDL_Event*)>("SDL_PollEvent")(event);
 }
 
@@ -168,6 +198,17 @@ bool SDL_SetWindowFullscreenMode(SDL_Window* window, const SDL_DisplayMode* mode
 bool SDL_GL_SetSwapInterval(int interval) {
     note("swap interval %d\n", interval);
     return real<bool(int)>("SDL_GL_SetSwapInterval")(interval) || getenv("HOST_RIG_REFRESH");
+}
+
+bool SDL_GL_SwapWindow(SDL_Window* window) {
+    if (swaps_wait()) note("picture %08x\n", checksum_of_picture(window));
+    const bool swapped = real<bool(SDL_Window*)>("SDL_GL_SwapWindow")(window);
+    if (!swaps_wait()) return swapped;
+    wait_for_refresh();
+    const size_t before = next_step;
+    run_due_steps();
+    if (next_step > before) note("hands\n");
+    return swapped;
 }
 
 bool SDL_ShowSimpleMessageBox(SDL_MessageBoxFlags, const char* title, const char* message, SDL_Window*) {
