@@ -342,17 +342,19 @@ TEST(VerticalSync, EndsWithTheThirdSwapThatBlocks) {
     const struct {
         SDL_WindowFlags flags;
         std::string swaps;
-        bool ends;
+        bool ends, hurried = false;
     } cases[] = {
         {SDL_WINDOW_INPUT_FOCUS, "###", true},
         {SDL_WINDOW_INPUT_FOCUS, "#.#..#", true},
+        {SDL_WINDOW_INPUT_FOCUS, "#####", false, true}, // they don't wait for the display
         {SDL_WINDOW_INPUT_FOCUS, "##" + std::string(600, '.') + "##", false}, // hiccups of a long evening
         {0, "#####", false},                                                  // the player is elsewhere
         {SDL_WINDOW_INPUT_FOCUS | SDL_WINDOW_OCCLUDED, "#####", false},
     };
     pretended_time = 1;
-    for (const auto& [flags, swaps, ends] : cases) {
+    for (const auto& [flags, swaps, ends, hurried] : cases) {
         desktop_flags = flags;
+        set_frame_unpaced(hurried);
         present_slow_count = 0, present_vsync_disabled = 0;
         for (const char swap : swaps)
             timed_swap(swap == '#' ? [] { pretended_time += SDL_GetPerformanceFrequency(); } : [] {});

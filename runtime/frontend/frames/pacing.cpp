@@ -166,10 +166,10 @@ static void watch_for_unseen_swaps(bool in_use, double seconds) {
 }
 
 // Some drivers' vertical sync blocks for seconds: after three such swaps the pacer does without it. Ten good
-// seconds make up for what came before.
+// seconds make up for what came before. Hurried frames, as at the game's start, don't wait for it.
 static void watch_for_blocked_swaps(bool in_use, double seconds) {
     static u32 quick_swaps;
-    if (present_vsync_disabled || !in_use) return;
+    if (present_vsync_disabled || frame_unpaced || !in_use) return;
     quick_swaps = seconds > 0.25 ? 0 : quick_swaps + 1;
     if (quick_swaps == 600) present_slow_count = 0;
     if (quick_swaps || ++present_slow_count < 3) return;
