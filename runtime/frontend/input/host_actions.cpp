@@ -208,6 +208,7 @@ void host_actions_step() {
         if (!handle_common_event(event) && event.type == SDL_EVENT_KEY_DOWN) handle_key(event.key);
         if (menu_is_open()) break; // the rest is the menu's
     }
+    arrange_window_step();
     if (!menu_is_open()) handle_gamepad_hotkeys();
     run_menus();
 }

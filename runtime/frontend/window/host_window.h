@@ -32,6 +32,7 @@ bool window_is_visible();
 
 int window_set_mode(SDL_Window* window, u32 mode); // 0, or -1 when the display refuses
 u32 current_window_mode(SDL_Window* window);       // WindowMode
+void arrange_window_step();                        // once a frame
 void follow_window_mode(SDL_Window* window);       // the cursor is for windows only
 
 // Writes what is unsaved, tells the player when that fails, and releases every host resource. The program

@@ -4,9 +4,43 @@
 
 #include <SDL3/SDL_video.h>
 
-bool has_window_manager(SDL_Window* window) {
-    return x11_has_window_manager((Display*)SDL_GetPointerProperty(
-        SDL_GetWindowProperties(window), SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr));
+static Display* display_of(SDL_Window* window) {
+    return (Display*)SDL_GetPointerProperty(SDL_GetWindowProperties(window),
+                                            SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+}
+
+bool has_window_manager(SDL_Window* window) { return x11_has_window_manager(display_of(window)); }
+
+bool windows_get_frames() {
+    const auto open = find_in_xlib<decltype(XOpenDisplay)>("XOpenDisplay");
+    const auto close = find_in_xlib<decltype(XCloseDisplay)>("XCloseDisplay");
+    Display* const display = open && close ? open(nullptr) : nullptr;
+    if (!display) return false;
+    const bool managed = x11_has_window_manager(display);
+    close(display);
+    return managed;
+}
+
+// It takes notice of changes only, so it hears of another size first.
+bool window_size_is_known(SDL_Window* window) {
+    Display* const display = display_of(window);
+    const auto ask = find_in_xlib<decltype(XGetWindowAttributes)>("XGetWindowAttributes");
+    const auto send = find_in_xlib<decltype(XSendEvent)>("XSendEvent");
+    const auto id =
+        (Window)SDL_GetNumberProperty(SDL_GetWindowProperties(window), SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0);
+    XWindowAttributes real = {};
+    int x, y, width, height;
+    if (!display || !ask || !send || !ask(display, id, &real) || !SDL_GetWindowPosition(window, &x, &y) ||
+        !SDL_GetWindowSizeInPixels(window, &width, &height) || (width == real.width && height == real.height))
+        return true;
+    XEvent event = {};
+    XConfigureEvent& news = event.xconfigure;
+    news.type = ConfigureNotify, news.window = news.event = id;
+    news.x = x, news.y = y, news.width = real.width + 1, news.height = real.height;
+    send(display, id, False, StructureNotifyMask, &event);
+    news.width = real.width;
+    send(display, id, False, StructureNotifyMask, &event);
+    return false;
 }
 
 void outlive_x11_errors() {

@@ -48,15 +48,16 @@ def open_menu(desktop, name, renderer):
 
 
 def fits_on_the_screen(desktop):
-    """A window that is to be as large as the screen."""
+    """A window that is to be as large as the screen, and has the picture's shape."""
     window = desktop.find_window("Pindle")
 
     def property(name):
         return subprocess.run(["xprop", "-id", window, name], env=desktop.environment, capture_output=True, text=True).stdout
     frame = [int(number) for number in re.findall(r"\d+", property("_NET_FRAME_EXTENTS"))]  # left, right, top, bottom
     place = dict(line.split("=") for line in desktop.xdotool("getwindowgeometry", "--shell", window))
-    return not desktop.covers_the_screen(window) and sum(frame[2:]) > 0 and int(place["WIDTH"]) + sum(frame[:2]) <= WIDTH and \
-        int(place["HEIGHT"]) + sum(frame[2:]) <= HEIGHT
+    width, height = int(place["WIDTH"]), int(place["HEIGHT"])
+    return not desktop.covers_the_screen(window) and sum(frame[2:]) > 0 and abs(3 * width - 4 * height) < 8 and \
+        width + sum(frame[:2]) <= WIDTH and height + sum(frame[2:]) <= HEIGHT
 
 
 out.mkdir(parents=True, exist_ok=True)
