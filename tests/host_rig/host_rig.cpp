@@ -1,9 +1,7 @@
 // Stands between a program and SDL where a test machine lacks what a player has:
 //   HOST_RIG_REFRESH=60     every display refreshes that often, and the driver takes any swap interval
-//   HOST_RIG_SWAPS=1        each of OpenGL's swaps waits for the next refresh, and what the script does
-//   meanwhile
-//                           counts from then on; the notes get each picture's checksum, and "hands" for the
-//                           script
+//   HOST_RIG_SWAPS=1        OpenGL's swaps wait for the next such refresh, in which time the script goes on;
+//                           the notes get each picture's checksum, and "hands" for the script's steps
 //   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
 //   HOST_RIG_DISPLAYS=2     there is a second display, of number 1000
 //   HOST_RIG_NOTES=FILE     gets a line for what is asked of display, window and gamepads
