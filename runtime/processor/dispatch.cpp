@@ -74,8 +74,10 @@ bool interpretable(u32 target) {
 // a program has put there itself runs.
 bool comes_back(CpuContext* ctx, u32 target) {
     if (target & 0x1FFFFFFF) return false;
-    const u32 second = ctx->read32(4);
-    if (second && second >> 16 != 0x275A) return false;
+    const u32 first = ctx->read32(0), second = ctx->read32(4);
+    const bool leads_on =
+        first >> 27 == 1 || first >> 16 == 0x3C1A; // `j`, or a `lui k0` that makes them a vector
+    if (leads_on || (second && second >> 16 != 0x275A)) return false;
     ctx->resume_pc = ctx->gpr[31];
     forgive(FORGIVEN_NULL_CALL, ctx->resume_pc);
     return true;

@@ -103,9 +103,10 @@ static void call_unused_function(void) {
                            "$14", "$15", "$24", "$25", "$31", "memory");
 }
 
+static u32 answer(void) { return 43; }
+
 /* A program may put code of its own at address 0. */
-static u32 call_code_at_0(void) {
-    static const u32 code[3] = {0x2402002A, 0x03E00008, 0}; /* li v0, 42; jr ra; nop */
+static u32 call_code_at_0(const u32* code) {
     volatile u32* const memory = (volatile u32*)0x80000000;
     u32 kernels[3];
     for (int i = 0; i < 3; i++) {
@@ -151,7 +152,14 @@ int main(void) {
 
     nobody();
     call_unused_function();
-    printf("called nobody, %d at 0\n", call_code_at_0());
+    const u32 place = (u32)answer;
+    const u32 codes[][3] = {{0x2402002A, 0x03E00008, 0},                  /* li v0, 42; jr ra; nop */
+                            {0x08000000 | (place & 0xFFFFFFF) / 4, 0, 0}, /* j answer; nop */
+                            {0x3C1A0000 | (place + 0x8000) >> 16, 0x275A0000 | (place & 0xFFFF),
+                             0x03400008}}; /* as the kernel's vectors do */
+    printf("called nobody, but at 0:");
+    for (int i = 0; i < 3; i++) printf(" %d", call_code_at_0(codes[i]));
+    printf("\n");
     printf("end\n");
     return 0;
 }
