@@ -192,14 +192,17 @@ std::string ModPackageManager::open_choices() const {
         if (!package) continue;
         for (const ModFeature& feature : package->features) {
             if (feature.hidden) continue; // no choice of the player's: others need it
+            const std::string values = open_values(*package, feature, {});
+            const bool may_stay_on = feature.default_enabled && !values.empty();
             if (feature.legacy && chosen == selections.end())
                 text += fmt::format("\n#[[package]]\n#id = {}\n#enabled = true\n", toml_quote_string(id)) +
-                        open_values(*package, feature, {});
+                        values;
             else if (!feature.legacy && !selection.features.contains(feature.id))
-                text += fmt::format("\n#[[feature]]\n#package_id = {}\n#id = {}\n#enabled = {}\n",
+                text += fmt::format("\n#[[feature]]\n#package_id = {}\n#id = {}\n#enabled = {}{}\n",
                                     toml_quote_string(id), toml_quote_string(feature.id),
-                                    !feature.default_enabled) +
-                        open_values(*package, feature, {});
+                                    !feature.default_enabled,
+                                    may_stay_on ? " # or true, with other values than these:" : "") +
+                        values;
         }
     }
     const char* const heading =
