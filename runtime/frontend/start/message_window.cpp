@@ -3,9 +3,11 @@
 #include "frontend/start/message_window.h"
 
 #include "base/host_services.h"
+#include "frontend/window/host_window.h"
 #include "reports/fatal_stop.h"
 
 #include <SDL3/SDL_messagebox.h>
+#include <SDL3/SDL_video.h>
 
 #include <csignal>
 #include <cstdlib>
@@ -45,6 +47,8 @@ static pid_t start_process(const char* title, const char* text, const char* kind
 
 void show_messages_in_windows() {
     message_window = [](const char* title, const char* text, int is_warning) {
+        if (sdl_window)
+            SDL_HideWindow(sdl_window); // some desktops keep a full-screen game above its last words
         const pid_t process = start_process(title, text, is_warning ? "warning" : "information");
         if (!process) return show(title, text, is_warning);
         while (waitpid(process, nullptr, WNOHANG) == 0) {

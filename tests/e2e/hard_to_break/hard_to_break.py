@@ -280,12 +280,20 @@ def send_signals(display):
     entry("window closed with an unsaved card", f"said in a window, status {status}", time.monotonic() - start, 5,
           told and status == 1)
 
-    messages.unlink(missing_ok=True)
-    run = Run("--disc", troubles / "program_that_ends.cue", DISPLAY=display.name, SDL_AUDIO_DRIVER="dummy",
-              LD_PRELOAD=str(rig), HOST_RIG_MESSAGES=str(messages))
-    status, seconds = run.end(None)
-    told = messages.exists() and "came to its end" in messages.read_text()
-    entry("a game that ends by itself", f"said in a window, status {status}", seconds, 10, told and status == 0)
+    # Some window managers would keep a full-screen game above the message.
+    def shown(name):
+        return subprocess.run(["xdotool", "search", "--onlyvisible", "--name", name], capture_output=True,
+                              env=os.environ | {"DISPLAY": display.name}).stdout
+
+    description = (game / "game.toml").read_text()
+    (game / "game.toml").write_text(re.sub("(?m)^id = .*", 'id = ""', description))  # no question about the disc before
+    run = Run("--disc", troubles / "program_that_ends.cue", DISPLAY=display.name, SDL_AUDIO_DRIVER="dummy")
+    told = run.wait_for(lambda: shown("The game has ended"))
+    alone = not shown("Pindle Dashmire")
+    status, seconds = run.end()
+    (game / "game.toml").write_text(description)
+    entry("a game that ends by itself", f"said in a window{' alone' if alone else ''}, status {status}", seconds, 1.5,
+          told and alone and status == 0)
 
 
 def break_modules():
