@@ -125,7 +125,16 @@ TEST_F(SaveBackups, ComeBackToWhereThePlayerKeepsThem) {
             << place;
         EXPECT_TRUE(Shell("test \"$(date -r states/more/1.pst +%F_%T)\" = 2026-05-04_03:02:01"));
     }
+    const std::string backup = Newest();
     fs::remove_all(other_disk);
+    EXPECT_EQ(RestoreSaveBackup(task, *game, backup), "The backup could not be restored.");
+    home.write(saves + "card2.mcd", "new");
+    ASSERT_TRUE(Shell("rm card1.mcd"));
+    EXPECT_EQ(RestoreSaveBackup(task, *game, backup),
+              "Only a part of the backup could be restored. What was there before is in the newest backup.");
+    EXPECT_EQ(home.read(saves + "card2.mcd"), "x");
+    ASSERT_TRUE(Shell("python3 -m zipfile -e '" + Newest() + "' $H/newest"));
+    EXPECT_EQ(home.read("newest/card2.mcd"), "new");
 }
 
 TEST_F(SaveBackups, OfEarlierVersionsAreTars) {
