@@ -22,5 +22,5 @@ bool card_saving_is_due(u32 card);
 std::string card_saving_failure(u32 card); // why the last changes are in no file; empty when they are
 
 // Told by any thread when a save could not reach its file, which stays until null says that all cards are
-// safe again, and when a card was replaced.
-extern void (*card_saving_notice)(const char* text, bool stays);
+// safe again, and when a card was replaced. What has happened before is told at once.
+void card_saving_set_notice(void (*show)(const char* text, bool stays));

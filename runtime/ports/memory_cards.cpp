@@ -120,7 +120,7 @@ void memcard_open_files(const char* folder, const MemcardPaths* paths) {
 
 const char* memcard_trouble() { return trouble.c_str(); }
 
-void memcard_set_notice(void (*show)(const char* text, bool stays)) { card_saving_notice = show; }
+void memcard_set_notice(void (*show)(const char* text, bool stays)) { card_saving_set_notice(show); }
 
 void memcard_flush(u32 index) {
     if (index < 2) card_saving_begin(index);

@@ -480,6 +480,9 @@ TEST_F(MemoryCards, KilledSaveIsKeptBesideACardThatHasTakenItsPlace) {
         waitpid(player, nullptr, 0);
         for (int start = 0; start < 2; start++) open();
         EXPECT_TRUE(saved_card(2) == others);
+        memcard_set_notice([](const char* text, bool) { shown = text; }); // the window opens later
+        EXPECT_EQ(shown, had_it ? "Found another card 2: it is kept as card2.other2.mcd"
+                                : "Found another card 2: it is kept as card2.other.mcd");
         const MemcardPaths none = {};
         open(&none);
         fs::remove(card(2));
