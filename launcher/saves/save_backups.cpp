@@ -146,11 +146,11 @@ static bool WriteBackup(const GameInfo& game, const std::string& folder) {
 
 // What a killed game had still to save belongs to its cards: later it would change those that are there by
 // then, even restored ones.
-static bool SettleCards(const GameInfo& game) {
+static bool SettleCards(const GameInfo& game, bool are_replaced) {
     const fs::path folder = UserDataDir(game);
     const auto saves = FilesBelow(folder, SavesOf(game));
     return saves && std::ranges::all_of(*saves, [&](const fs::path& path) {
-               return FileSize(folder / path) != CARD_BYTES || card_file_settle(folder / path);
+               return FileSize(folder / path) != CARD_BYTES || card_file_settle(folder / path, are_replaced);
            });
 }
 
@@ -161,7 +161,7 @@ std::string MakeSaveBackup(Task& task, const GameInfo& game) {
     std::error_code ignored;
     fs::create_directories(folder, ignored);
     RemoveLeftovers(folder);
-    if (!SettleCards(game) || !WriteBackup(game, folder)) return "The backup could not be written.";
+    if (!SettleCards(game, false) || !WriteBackup(game, folder)) return "The backup could not be written.";
     SyncFolder(folder);
     return "";
 }
@@ -219,6 +219,7 @@ std::string RestoreSaveBackup(Task& task, const GameInfo& game, const std::strin
     const std::string failure = HasSaves(game) ? MakeSaveBackup(task, game) : "";
     if (!failure.empty())
         return "Your current saves could not be backed up first, so nothing was changed. " + failure;
+    SettleCards(game, true);
     task.SetStatus("Restoring the backup");
     return Restore(game, backup);
 }
@@ -230,6 +231,7 @@ std::string DeleteSaves(Task& task, const GameInfo& game) {
     const std::string failure = MakeSaveBackup(task, game);
     if (!failure.empty())
         return "Your saves could not be backed up first, so nothing was deleted. " + failure;
+    SettleCards(game, true);
     task.SetStatus("Deleting your saves");
     const PathFilter is_save = SavesOf(game);
     std::vector<fs::path> saves;

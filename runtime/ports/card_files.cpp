@@ -285,7 +285,7 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
     return written;
 }
 
-bool card_file_settle(const std::string& path) {
+bool card_file_settle(const std::string& path, bool is_replaced) {
     if (!card_journal_exists(path)) return true;
     std::vector<u8> image(CARD_BYTES);
     std::string kept, reason;
@@ -296,8 +296,9 @@ bool card_file_settle(const std::string& path) {
     const bool newer = card_journal_open(journal, path, image.data());
     const bool settled = !newer || card_file_replace(path, image.data(), lock, journal, flush, kept, reason);
     if (newer && settled) card_file_push_to_disk(path);
-    if (settled) card_journal_forget(journal);
+    const bool safe = settled || card_file_keep(path, image.data(), kept);
+    if (settled || (safe && is_replaced)) card_journal_forget(journal);
     card_journal_close(journal);
     card_file_unlock(lock);
-    return settled;
+    return safe;
 }

@@ -42,6 +42,7 @@ bool card_file_replace(const std::string& path, const u8* image, int& lock, Card
                        CardFlush& flush, std::string& kept, std::string& reason);
 void card_file_push_to_disk(const std::string& path);
 
-// For who is about to copy or to replace a card: brings to its file what a killed program had still to save,
-// which would come back later. False: the file can't be written.
-bool card_file_settle(const std::string& path);
+// For who is about to copy a card: brings to its file what a program had still to save when it ended. A card
+// that is protected from writing gets that beside it, and later, when it can be written, still in its file;
+// not if it `is_replaced` now. False: neither can be written.
+bool card_file_settle(const std::string& path, bool is_replaced);
