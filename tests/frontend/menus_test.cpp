@@ -11,9 +11,15 @@
 #include "frontend/start/command_line.h"
 #include "frontend/window/host_window.h"
 #include "frontend/window/presentation.h"
+#include "ports/memory_cards.h"
+#include "support/temp_folder.h"
 #include "support/virtual_pad.h"
 
+#include <filesystem>
 #include <string>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 struct Menus : testing::Test {
     static inline u32 now;
@@ -205,6 +211,28 @@ TEST_F(Menus, HeldKeysAskForNothingAfterwards) {
     from_launcher = false;
     rewind_menu = {};
     gamepad_hotkeys[PAD_REWIND] = 0;
+}
+
+// Else it would close the message that follows.
+TEST_F(Menus, EscapeIsLetGoBeforeAGameEndsWhoseCardIsNotSaved) {
+    const TempFolder folder;
+    const auto leave = [&] {
+        memcard_open_files(folder.path.c_str(), nullptr);
+        std::filesystem::remove(folder.path / "card1.mcd");
+        std::filesystem::create_directories(folder.path / "card1.mcd/in the way");
+        const u8 frame[128] = {1};
+        memcard_write_frame(0, 70, frame);
+        memcard_flush_all();
+        from_launcher = true;
+        hold_key(SDL_SCANCODE_ESCAPE);
+        for (int i = 0; i < 5; i++, now += 1000) host_actions_step();
+        fputs("still held", stderr);
+        hold_key(SDL_SCANCODE_ESCAPE, false);
+        host_actions_step();
+        _exit(99);
+    };
+    EXPECT_EXIT(
+        leave(), [](int status) { return WEXITSTATUS(status) != 99; }, "still held");
 }
 
 // Seen for longer, a short press would repeat where a menu takes its time to draw.

@@ -20,6 +20,7 @@
 #include "frontend/start/video_setup.h"
 #include "frontend/window/host_window.h"
 #include "gpu/renderer_backend.h"
+#include "ports/memory_cards.h"
 
 #include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gamepad.h>
@@ -189,8 +190,14 @@ static void check_return_to_launcher() {
     static bool told;
     if (begun && !told) osd_show_toast("Keep holding to go back to the launcher", 1500);
     told = begun;
-    const bool pad_done = pad.hold(pad_held, 1000);
-    if (!escape.hold(key_held, 1500) && !pad_done) return;
+    static bool done;
+    done |= escape.hold(key_held, 1500) | pad.hold(pad_held, 1000);
+    if (!done) return;
+    // A key that is still down would close the message about such a card before it can be read.
+    if (key_held && !memcard_unsaved().empty()) {
+        osd_show_toast("Let go of Esc to go back to the launcher", 1500);
+        return;
+    }
     printf("[launcher] Back and Start held: back to the launcher\n");
     end_program("return_to_launcher");
 }
