@@ -111,11 +111,11 @@ void take_described_game(const fs::path& described, const fs::path& folder) {
 
 void write_shipped_description(const fs::path& description, const fs::path& out) {
     Table document = read_table(description), &game = game_section(document);
-    std::vector<std::string> names; // which of several it is tells the one in the drive
+    std::vector<std::string> names; // tell which one is in the drive, and so which serial it has
     if (game.contains("discs"))
         for (const Table& disc : game["discs"].as_array())
             names.push_back(fs::path(disc.as_string()).filename().string());
     const bool named = game.as_table().erase("disc") + game.as_table().erase("discs");
-    if (names.size() > 1) game["discs"] = names;
+    if (!names.empty()) game["discs"] = names;
     write_if_new(out, named ? toml::format(document) : file_content(description));
 }

@@ -51,7 +51,8 @@ TEST(DescribedFolder, tells_the_program_addresses_and_discs) {
 
         write_shipped_description(out / "game.toml", out / "game.toml");
         EXPECT_THAT(file_content(out / "game.toml"), testing::Not(testing::HasSubstr(folder.path.string())));
-        EXPECT_EQ(load_game_config(out / "game.toml").discs.size(), discs.size() > 1 ? discs.size() : 0);
+        EXPECT_EQ(load_game_config(out / "game.toml").discs.size(), discs.size())
+            << "the serials belong to them";
     }
 }
 
