@@ -80,6 +80,12 @@ static GameConfig read_description(const fs::path& description) try {
 } catch (const std::runtime_error& error) {
     const std::string text = error.what();
     if (text.find("EXE header") == text.npos) throw;
+    Table document = read_table(description), &game = game_section(document);
+    const fs::path beside =
+        description.parent_path() / game[game.contains("exe") ? "exe" : "rom"].as_string();
+    std::string problem;
+    if (fs::exists(beside) && !psx_exe_load(beside, problem).ok)
+        throw std::runtime_error(fmt::format("{}: {}", beside.string(), problem));
     throw std::runtime_error(
         text + ". Is the exe there? Relative paths begin at the nearest folder, from that of " +
         description.string() + " upwards, that holds a .gitignore, .git or CMakeLists.txt.");

@@ -75,3 +75,20 @@ TEST(DescribedFolder, tells_the_program_what_else_is_described) {
     EXPECT_FALSE(std::filesystem::exists(out / "game_options.toml") ||
                  std::filesystem::exists(out / "translations/a.toml"));
 }
+
+// Whoever took the wrong file, or one that no path leads to, learns which of the two it is.
+TEST(DescribedFolder, tells_why_an_executable_has_no_addresses) {
+    const TempFolder folder;
+    const std::string program = file_content(SAMPLE_FOLDER "/SAMPLE.EXE");
+    folder.write("game/game.toml", "game = {name = 'A', exe = 'A.EXE'}\nrecompiler.seeds = 's'\n");
+    const auto refused = [&](const std::string& reason) {
+        EXPECT_THAT([&] { take_described_game(folder.path / "game", folder.path / "out"); },
+                    testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr(reason)));
+    };
+    refused("Is the exe there?");
+    folder.write("game/A.EXE", program + "more");
+    refused("A.EXE: File size mismatch");
+    folder.write("game/A.EXE", program);
+    folder.write(".gitignore", "");
+    refused("Relative paths begin at the nearest folder");
+}
