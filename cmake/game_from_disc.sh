@@ -54,6 +54,7 @@ if [ "$game" = sample ]; then
   choose_game ""
 elif [ -n "$game" ]; then
   iconv -f UTF-8 -t UTF-8 <<< "$game" > /dev/null 2>&1 || fail "Rename it first: ${game@Q} has letters that aren't UTF-8."
+  [[ $game != *'$('* && $game != *\\ ]] || fail "Rename it first: the build can't read ${game@Q}, for its \$( or the \\ at its end."
   [ -e "$game" ] || fail "There is no disc image at $game."
   [ ! -d "$game" ] || [ -f "$game/game.toml" ] || fail "The folder $game holds no game.toml, which would describe a game."
   build recompiler "Getting ready"

@@ -151,6 +151,7 @@ assert compiled.split()[5:7] == ["00000005", "00000003"], "interrupts of its own
 for name, game, sentence in (("missing", "missing.cue", "There is no disc image at "),
                              ("folder", ".", "holds no game.toml"),
                              ("encoding", os.fsdecode(b"\xe4.cue"), "aren't UTF-8"),
+                             ("letters", "game $(1).cue", "the build can't read"),
                              ("no program", "nothing.cue", "There is no program to start on ")):
     end = subprocess.run([run, "--game", out / game], env=environment, capture_output=True, text=True)
     assert end.returncode == 1 and sentence in end.stderr and end.stderr.count("\n") == 1, f"{name}: {end}"
