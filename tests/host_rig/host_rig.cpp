@@ -2,7 +2,8 @@
 //   HOST_RIG_REFRESH=60     every display refreshes that often, and the driver takes any swap interval
 //   HOST_RIG_SWAPS=1        OpenGL's swaps wait for the next such refresh, in which time the script goes on;
 //                           the notes get each picture's checksum, and "hands" for the script's steps
-//   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file
+//   HOST_RIG_MESSAGES=FILE  message boxes are answered at once; their title and text are added to the file,
+//                           or they stay open where it is "stay"
 //   HOST_RIG_DISPLAYS=2     there is a second display, of number 1000
 //   HOST_RIG_NOTES=FILE     gets a line for what is asked of display, window and gamepads
 //   HOST_RIG_DEAD_DISK=FILE when the file is there, the disk of the memory cards doesn't answer any more
@@ -211,6 +212,7 @@ bool SDL_GL_SwapWindow(SDL_Window* window) {
 
 bool SDL_ShowSimpleMessageBox(SDL_MessageBoxFlags, const char* title, const char* message, SDL_Window*) {
     const char* path = getenv("HOST_RIG_MESSAGES");
+    if (path && !strcmp(path, "stay")) pause();
     FILE* file = path ? fopen(path, "a") : nullptr;
     if (!file) return true;
     fprintf(file, "%s: %s\n", title, message);

@@ -6,12 +6,12 @@
 #include "frontend/window/host_window.h"
 #include "reports/fatal_stop.h"
 
-#include <SDL3/SDL_messagebox.h>
-#include <SDL3/SDL_video.h>
+#include <SDL3/SDL.h>
 
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <thread>
 
 #include <spawn.h>
 #include <sys/prctl.h>
@@ -25,11 +25,36 @@ static void show(const char* title, const char* text, bool is_warning) {
                              nullptr);
 }
 
+static bool closing_button_held() {
+    for (SDL_Event event; SDL_PollEvent(&event);)
+        if (event.type == SDL_EVENT_GAMEPAD_ADDED) SDL_OpenGamepad(event.gdevice.which);
+    int count = 0;
+    bool held = false;
+    SDL_JoystickID* const pads = SDL_GetGamepads(&count);
+    for (int i = 0; i < count; i++)
+        for (const SDL_GamepadButton button : {SDL_GAMEPAD_BUTTON_SOUTH, SDL_GAMEPAD_BUTTON_EAST})
+            held |= SDL_GetGamepadButton(SDL_GetGamepadFromID(pads[i]), button);
+    SDL_free(pads);
+    return held;
+}
+
+// Who plays by gamepad may have nothing else at hand, and the desktop's dialogs know none. What is held from
+// before closes nothing; a pad that has just been opened doesn't tell yet.
+static void close_by_gamepad() {
+    if (!SDL_Init(SDL_INIT_GAMEPAD)) return;
+    std::thread([] {
+        while (closing_button_held() || SDL_GetTicks() < 500) SDL_Delay(20);
+        while (!closing_button_held()) SDL_Delay(20);
+        kill(0, SIGKILL);
+    }).detach();
+}
+
 bool show_message_of_parent(int argc, char** argv) {
     if (argc != 5 || strcmp(argv[1], OPTION) != 0) return false;
     signal(SIGTERM, [](int) { kill(0, SIGKILL); }); // the whole group
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     unsetenv("LD_LIBRARY_PATH"); // Steam's, for games: the desktop's dialogs may not run with those
+    close_by_gamepad();
     show(argv[2], argv[3], !strcmp(argv[4], "warning"));
     return true;
 }
