@@ -6,7 +6,7 @@
 
 static unsigned random_state;
 
-static unsigned random_number(void) {
+static inline unsigned random_number(void) {
     random_state = random_state * 1103515245u + 12345u;
     return random_state >> 16;
 }
