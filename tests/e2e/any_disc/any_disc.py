@@ -161,9 +161,9 @@ check_folder()
 build_two = """source "$0/cmake/prepare.sh"
 cmake "-DGAME:STRING=$1" "$build_dir"
 cmake --build "$build_dir" --target launcher_games"""
+two_discs = ";".join(str(out / disc).replace(";", r"\;") for disc in ("any.cue", "other.cue"))
 with open(out / "two.txt", "w") as log:
-    subprocess.run(["bash", "-c", build_two, run.parent, f"{out / 'any.cue'};{out / 'other.cue'}"], check=True, env=environment,
-                   stdout=log, stderr=subprocess.STDOUT)
+    subprocess.run(["bash", "-c", build_two, run.parent, two_discs], check=True, env=environment, stdout=log, stderr=subprocess.STDOUT)
 games = build / "launcher_package/share/games/pindle_dashmire"
 assert sorted(game.name for game in games.iterdir()) == ["abcd-12345", "any-gameexe"]
 other, _, interpreted = play("other disc", [games / "abcd-12345/Pindle_Dashmire_Recompiled", "--disc", out / "other.cue"])
