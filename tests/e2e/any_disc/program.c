@@ -163,7 +163,7 @@ int main(void) {
     TIMER_MODE(2) = 0x200; /* the processor's clock divided by 8 */
     const u32 status = disable_interrupts(), start = TIMER_COUNT(2);
     const u32 results[] = {long_function(table, 3, 50), check_switches(), check_copies(), pointers[0](5),
-                           TIMER_COUNT(2) - start & 0xFFFF};
+                           (TIMER_COUNT(2) - start) & 0xFFFF};
     restore_interrupts(status);
     const u32 habits[] = {check_interrupts(), check_drive(), check_dma()};
 

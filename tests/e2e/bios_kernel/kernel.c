@@ -258,7 +258,8 @@ int main(void) {
     deliver_events();
     use_heap();
     use_library();
-    printf("width first: <%4-d> <%-4d>\n", 42, 42);
+    const char* volatile odd = "width first: <%4-d> <%-4d>\n"; /* the compiler would warn of it */
+    printf(odd, 42, 42);
     printf("end\n");
     return 0;
 }
