@@ -1,6 +1,6 @@
 """wide_window.py GAME_FOLDER DISC OUT: the menus of save states and rewind on a screen of 21:9, with both renderers. They
-keep the shape of a television, in the middle. Without full screen the window fits there, with its frame. Where no window
-manager runs, as in an arcade cabinet, full screen is full, too. Pictures stay in OUT."""
+keep the shape of a television, in the middle. Without full screen the window fits there, with its frame, and is as large as the
+screen suggests. Where no window manager runs, as in an arcade cabinet, full screen is full, too. Pictures stay in OUT."""
 import pathlib
 import re
 import subprocess
@@ -74,6 +74,13 @@ for renderer in "software", "opengl":
         wait_until(lambda: fits_on_the_screen(desktop), "a window that fits on the screen")
         desktop.picture(f"wide_windowed_{renderer}.png")
         game.stop()
+
+with Desktop(out, 1920, 1080) as desktop:  # where the frame has room anyway
+    game = Game(source, out / "wide_first", "[video]\nrenderer = \"software\"\n")
+    game.start(desktop.server, disc)
+    wait_until(lambda: "WIDTH=960" in desktop.xdotool("getwindowgeometry", "--shell", desktop.find_window("Pindle")),
+               "a window of three times the picture's height")
+    game.stop()
 
 with Desktop(out, WIDTH, HEIGHT, managed=False) as cabinet:
     game = Game(source, out / "wide_cabinet", "[video]\nrenderer = \"software\"\nfullscreen = 1\nwindow_width = 640\n")
