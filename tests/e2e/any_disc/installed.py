@@ -111,6 +111,6 @@ for text, own, wanted in (("a", None, {"my text.toml": "a"}), ("b", None, {"my t
     put(brought / "my text.toml", text)
     if own:
         put(beside / "my text.toml", own)
-    subprocess.run(["cmake", f"-DFROM={brought}", f"-DTO={beside}", f"-DLIST={out / 'list.txt'}", "-P",
-                    install_game.parent / "put_translations.cmake"], check=True)
+    subprocess.run(["cmake", f"-DFROM={brought}", "-DFILES=*.toml", f"-DTO={beside}", f"-DLIST={out / 'list.txt'}", "-P",
+                    install_game.parent / "put_files.cmake"], check=True)
     assert {file.name: file.read_text() for file in beside.iterdir()} == wanted, (text, own)

@@ -1,6 +1,6 @@
-# Copies the translations of the folder FROM into TO. The list LIST says what was put there before: a sum and a name each. Files
-# of others stay, and so does what the player has changed, until FROM brings something else: then it is kept as FILE.mine. Older
-# lists have no sums: whatever differs may be the player's.
+# Copies the files of the folder FROM that FILES matches into TO. The list LIST says what was put there before: a sum and a name
+# each. Files of others stay, and so does what the player has changed, until FROM brings something else: then it is kept as
+# FILE.mine. Older lists have no sums: whatever differs may be the player's.
 cmake_minimum_required(VERSION 3.25)
 
 function(sum_of file result)
@@ -41,7 +41,7 @@ foreach(line ${earlier})
   endif()
 endforeach()
 
-file(GLOB files RELATIVE ${FROM} ${FROM}/*.toml)
+file(GLOB files RELATIVE ${FROM} ${FROM}/${FILES})
 set(list)
 foreach(file ${files})
   if(NOT file IN_LIST changed)
