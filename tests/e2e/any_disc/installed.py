@@ -98,14 +98,12 @@ for wanted in ["card1.mcd"], []:
     assert [file.name for file in saves.iterdir()] == wanted, "deleted saves are back"
     (saves / "card1.mcd").unlink(missing_ok=True)
 
-# A translation that the player has changed stays beside the built program until the game brings another one. The last list here is
-# one of an earlier version, from which nobody can tell who has written the text.
+# A translation that the player has written or changed stays beside the built program until the game brings another one. The last list
+# here is one of an earlier version, from which nobody can tell who has written the text.
 brought, beside = out / "translations", out / "beside the program"
-for text, own, wanted in (("a", None, {"my text.toml": "a"}), ("b", None, {"my text.toml": "b"}), ("b", "mine", {"my text.toml": "mine"}),
-                          ("c", None, {"my text.toml": "c", "my text.toml.mine": "mine"}),
-                          ("d", "more", {"my text.toml": "d", "my text.toml.mine": "mine", "my text.toml.mine2": "more"}),
-                          ("d", "last", {"my text.toml": "d", "my text.toml.mine": "mine", "my text.toml.mine2": "more",
-                                         "my text.toml.mine3": "last"})):
+for text, own, shown, *kept in (("a", "first", "a", "first"), ("b", None, "b", "first"), ("b", "mine", "mine", "first"),
+                                ("c", None, "c", "first", "mine"), ("d", "more", "d", "first", "mine", "more"),
+                                ("d", "last", "d", "first", "mine", "more", "last")):
     if own == "last":
         put(out / "list.txt", "my text.toml\n")
     put(brought / "my text.toml", text)
@@ -113,4 +111,5 @@ for text, own, wanted in (("a", None, {"my text.toml": "a"}), ("b", None, {"my t
         put(beside / "my text.toml", own)
     subprocess.run(["cmake", f"-DFROM={brought}", "-DFILES=*.toml", f"-DTO={beside}", f"-DLIST={out / 'list.txt'}", "-P",
                     install_game.parent / "put_files.cmake"], check=True)
+    wanted = {"my text.toml": shown} | {f"my text.toml.mine{number or ''}": one for number, one in zip((0, 2, 3, 4), kept)}
     assert {file.name: file.read_text() for file in beside.iterdir()} == wanted, (text, own)
