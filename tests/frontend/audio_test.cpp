@@ -309,6 +309,27 @@ TEST(AudioResampler, FollowsASuddenFallToHalfSpeedWithoutAGap) {
     EXPECT_NEAR(listen(tone.heard, 5 * 44100).pitch, 500, 10);
 }
 
+// Many sound cards take 45 ms at once where 180 are wanted, and 136 of these wait in the game. Here a frame
+// is late by 40 ms every few seconds.
+TEST(AudioResampler, BridgesTheHitchesOfASlowGameForLargePieces) {
+    constexpr u32 PIECE = 1984;
+    const auto resampler = std::make_unique<AudioResampler>();
+    resampler->start(44100, 136);
+    const std::vector<SpuFrame> frame(735);
+    std::vector<SpuFrame> piece(PIECE);
+    double due = 0, next = 0; // in output frames
+    u32 frames = 0;
+    for (double time = 0; time < 60 * 44100; time += PIECE) {
+        for (; next <= time; next = std::max(next, due + (++frames % 180 ? 0 : 1764))) {
+            resampler->write(frame.data(), 735);
+            due += 735 / 0.8;
+        }
+        resampler->read(piece.data(), PIECE);
+        if (time < 5 * 44100) resampler->underruns = 0;
+    }
+    EXPECT_EQ(resampler->underruns, 0u);
+}
+
 // Sound that has piled up before the device was ready, in fast forward, or while the sound server stood
 // still.
 TEST(AudioResampler, IsNotLateForLong) {

@@ -110,7 +110,8 @@ void AudioResampler::follow_slow_game(double period_ms) {
     if (idle_ms > PAUSE_MS) return;
     pace += (std::min(made_ms, 3 * period_ms) - period_ms * pace) / (PACE_MS + period_ms);
     if (!primed) return;
-    const double usual_reserve = std::max(target_ms / 2, std::min(0.75 * target_ms, 30.0));
+    // More for a device that takes much at once.
+    const double usual_reserve = std::min(std::max((target_ms + period_ms) / 2, 30.0), 0.75 * target_ms);
     reserve_ms = std::min(reserve_ms + MAX_CORRECTION * period_ms, usual_reserve);
     double shortage = reserve_ms - fill_ms;
     for (double& smoothed : shortage_ms)
