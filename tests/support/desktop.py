@@ -22,7 +22,7 @@ def differ(one, other):
 
 
 class Desktop:
-    def __init__(self, out, width, height, managed=True, manager=("openbox",)):
+    def __init__(self, out, width, height, managed=True, manager=("openbox", "--startup", "xdotool set_num_desktops 1")):
         self.out, self.programs = pathlib.Path(out), []
         self.server = Display(width, height).__enter__()
         self.environment = {name: value for name, value in os.environ.items()
@@ -47,7 +47,8 @@ class Desktop:
         self.server.__exit__()
 
     def is_managed(self):
-        return subprocess.run(["xdotool", "get_num_desktops"], env=self.environment, capture_output=True).returncode == 0
+        """Openbox tells of four desktops while it starts, and loses windows that come then. Afterwards it has one, as i3."""
+        return self.xdotool("get_num_desktops") == ["1"]
 
     def start(self, words, **more):
         self.programs.append(subprocess.Popen(words, **more))
