@@ -31,6 +31,8 @@ class Desktop:
         if managed:
             self.start(manager, env=self.environment, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
             wait_until(self.is_managed, "the window manager")
+            # At the first key openbox lets go of all its keys and takes them anew; Alt+F4 would fall in between.
+            self.xdotool("key", "shift")
 
     def __enter__(self):
         return self
