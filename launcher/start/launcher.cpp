@@ -10,7 +10,6 @@
 #include "work/programs.h"
 
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
 
 namespace cvf::hub {
@@ -36,11 +35,11 @@ class AppScreen : public Screen {
 static bool has_ended = false; // no other thread is left
 
 // When the desktop ends, as at a logout, Xlib calls exit wherever the program stands. That would take away
-// what the other threads work with, and wait for ever for one that sleeps.
+// what the other threads work with, and wait for ever for one that sleeps. Nothing is flushed: that would
+// wait for an installation whose drive doesn't answer.
 static void EndAtOnce(int status, void*) {
     if (has_ended) return;
     EndPrograms();
-    std::fflush(nullptr);
     std::_Exit(status);
 }
 
