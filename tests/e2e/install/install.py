@@ -1,6 +1,8 @@
-"""install.py LAUNCHER GAME_RIG SAMPLE INSTALL_SAMPLE BUILD OUT: on an empty home folder, the launcher finds the sample's disc image, copies it and
-plays the copy after the original was deleted. Pictures of the install page stay in OUT."""
+"""install.py LAUNCHER GAME_RIG SAMPLE INSTALL_SAMPLE BUILD APPIMAGE_RUNTIME OUT: on an empty home folder, the launcher finds the
+sample's disc image, copies it and plays the copy after the original was deleted. Pictures of the install page stay in OUT."""
+import contextlib
 import fcntl
+import os
 import pathlib
 import shutil
 import signal
@@ -11,10 +13,11 @@ import time
 from desktop import Desktop, Pad, differ, start_the_race
 from game_window import wait_until
 
-launcher, game_rig, sample, install_sample, build, out = map(pathlib.Path, sys.argv[1:])
+launcher, game_rig, sample, install_sample, build, runtime, out = map(pathlib.Path, sys.argv[1:])
 home = out / "home"
 data = home / ".local/share/pindle_dashmire"
 downloads = home / "Downloads"
+sources = pathlib.Path(__file__).parents[3]
 
 
 def fail(text):
@@ -111,6 +114,41 @@ def leave_a_drive_that_does_not_answer(desktop):
             fail("the closed launcher waits for the drive with the disc image")
         if launcher.returncode == 0:
             fail("a copy that was broken off counts as installed")
+
+
+@contextlib.contextmanager
+def drive():
+    """The folder of downloads on a drive that can be stopped: an AppImage, whose second process serves its files."""
+    image, parts, ready = out / "drive.AppImage", out / "drive", out / "ready"
+    for name in ("bin/PindleDashmireRecompiled", "share/applications/drive.desktop", "share/art/steam/icon.png"):
+        (parts / name).parent.mkdir(parents=True)
+        (parts / name).touch(0o755)
+    (parts / "bin/PindleDashmireRecompiled").write_text(f"#!/bin/sh\necho $APPDIR > '{ready}'\nexec sleep 1000\n")
+    subprocess.run([sources / "packaging/pack.sh", runtime, image, parts / "bin", downloads, parts / "share"], check=True)
+    user = subprocess.Popen([image])
+    wait_until(lambda: ready.exists() and ready.read_text(), "the drive")
+    server = int(subprocess.run(["pgrep", "-f", f"^{image}"], check=True, capture_output=True, text=True).stdout)
+    try:
+        yield pathlib.Path(ready.read_text().strip()) / downloads.name, server
+    finally:
+        os.kill(server, signal.SIGCONT)
+        user.kill()
+        user.wait()
+
+
+def log_out_while_a_drive_does_not_answer(desktop):
+    put_image(song=("BINARY", 2352 * 200000))
+    with drive() as (folder, server):
+        launcher = run(desktop, "--test-install", "0", folder / "sample.cue")
+        copy = data / "games/pindle_dashmire/game.part/song.part"
+        wait_until(lambda: copy.exists() and copy.stat().st_size, "the copy's start", pause=0.002)
+        os.kill(server, signal.SIGSTOP)
+        time.sleep(1)  # until all that was read ahead is copied
+        desktop.server.server.kill()
+        try:
+            launcher.wait(60)
+        except subprocess.TimeoutExpired:
+            fail("the launcher outlives its desktop, for a drive that doesn't answer")
 
 
 def games():
@@ -216,3 +254,5 @@ with Desktop(out, 1280, 720) as desktop:
     stay_on_the_page(desktop)
     remove(desktop)
     has_the_sample_ready(desktop)
+with Desktop(out, 1280, 720) as desktop:
+    log_out_while_a_drive_does_not_answer(desktop)
