@@ -62,7 +62,7 @@ def check_program():
 
 with concurrent.futures.ThreadPoolExecutor(4) as pool:
     runs = [pool.submit(check, name, f"840 1 select\n850 1 select {button}\n860 1\n") for name, button in SCENES.items()]
-    race = "400 1 cross\n410 1\n650 1 cross\n"
+    race = "400 1 cross\n410 1\n500 1 cross\n"
     runs += [pool.submit(check, "race", race), pool.submit(check, "fault", race, PSX_RB_SELFCHECK_FAULT="1")]
     runs.append(pool.submit(check_program))
     for run in runs:

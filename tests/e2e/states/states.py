@@ -22,7 +22,7 @@ ENTRY = 0x80010000  # of the sample
 shutil.rmtree(folder, ignore_errors=True)
 folder.mkdir(parents=True)
 script = folder / "pads.txt"
-script.write_text("400 1 cross\n410 1\n650 1 cross\n")
+script.write_text("400 1 cross\n410 1\n500 1 cross\n")  # held before the race starts, whatever frame that is
 held = folder / "held.txt"  # the loaded race is under way already
 held.write_text("0 1 cross\n")
 
