@@ -280,16 +280,16 @@ def send_signals(display):
     entry("window closed with an unsaved card", f"said in a window, status {status}", time.monotonic() - start, 5,
           told and status == 1)
 
-    # Some window managers would keep a full-screen game above the message.
-    def shown(name):
-        return subprocess.run(["xdotool", "search", "--onlyvisible", "--name", name], capture_output=True,
-                              env=os.environ | {"DISPLAY": display.name}).stdout
+    def printed(*command):
+        return subprocess.run(command, capture_output=True, env=os.environ | {"DISPLAY": display.name}).stdout
 
     description = (game / "game.toml").read_text()
     (game / "game.toml").write_text(re.sub("(?m)^id = .*", 'id = ""', description))  # no question about the disc before
     run = Run("--disc", troubles / "program_that_ends.cue", DISPLAY=display.name, SDL_AUDIO_DRIVER="dummy")
-    told = run.wait_for(lambda: shown("The game has ended"))
-    alone = not shown("Pindle Dashmire")
+    # xdotool doesn't find every message, as it has no class.
+    told = run.wait_for(lambda: b"IsViewable" in printed("xwininfo", "-name", "The game has ended"))
+    # Some window managers would keep a full-screen game above it.
+    alone = not printed("xdotool", "search", "--onlyvisible", "--name", "Pindle Dashmire")
     status, seconds = run.end()
     (game / "game.toml").write_text(description)
     entry("a game that ends by itself", f"said in a window{' alone' if alone else ''}, status {status}", seconds, 1.5,
