@@ -230,14 +230,20 @@ def play_in_a_cabinet(desktop):
     desktop.picture("14_cabinet.png")
 
 
-def play_beside_tiles(desktop):
-    """Where no window is minimised, and one that fills the screen hides those that open."""
+def open_and_play(desktop, page, note):
+    """From the game's page. The names are those of the pictures."""
     hands = Pad(out / "game.script")
     launcher = Launcher(desktop, "--view", "hub:0", HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
-    launcher.wake("15_tiling")
-    launcher.press("a", "16_note")
+    launcher.wake(page)
+    launcher.press("a", note)
     launcher.pad.press("a")
     wait_until(games, "the game")
+    return hands, launcher
+
+
+def play_beside_tiles(desktop):
+    """Where no window is minimised, and one that fills the screen hides those that open."""
+    hands, launcher = open_and_play(desktop, "15_tiling", "16_note")
 
     def fills_the_screen():
         race = desktop.xdotool("getactivewindow")
@@ -272,12 +278,7 @@ def log_out(desktop):
 
 def log_out_of_a_race(desktop):
     """While what the race has loaded is being compiled."""
-    hands = Pad(out / "game.script")
-    launcher = Launcher(desktop, "--view", "hub:0", HOST_RIG_SCRIPT=str(hands.script), HOST_RIG_REFRESH="60")
-    launcher.wake("18_logout")
-    launcher.press("a", "18_note")
-    launcher.pad.press("a")
-    wait_until(games, "the game")
+    open_and_play(desktop, "18_logout", "18_note")
     wait_until(lambda: subprocess.run(["pgrep", "-f", f"^{game}/usa/overlay_toolchain/"], capture_output=True).stdout,
                "a compilation", pause=0.01)
     log_out(desktop)
