@@ -15,7 +15,7 @@ inline std::string string_trimmed(const std::string& text) {
     return text.substr(first, last - first);
 }
 
-// Where the two keys of a binding part. Two keys have a comma in their names: ",, Keypad ," names both.
+// Where the first of several keys ends. Two keys have a comma in their names: ",, Keypad ," names both.
 inline size_t comma_between_keys(const std::string& keys) {
     const std::string text = ascii_lower(keys);
     const size_t name = text.starts_with(",") ? 1 : text.starts_with("keypad ,") ? 8 : 0;

@@ -57,8 +57,9 @@ TEST(Hotkeys, FileRebindsActionsOneByOne) {
     EXPECT_STREQ(host_keymap_binding_label(ACTION_FULLSCREEN, small, sizeof small), "Ctrl");
     host_keymap(folder.write("config.ini", "\xEF\xBB\xBF[KeyMap]\nRewind = F3\n")); // as some editors save it
     EXPECT_EQ(label(ACTION_REWIND), "F3");
-    host_keymap(folder.write("config.ini", "[KeyMap]\nRewind = ,\n"));
+    host_keymap(folder.write("config.ini", "[KeyMap]\nRewind = ,, Keypad ,\n"));
     EXPECT_EQ(label(ACTION_REWIND), "COMMA");
+    EXPECT_TRUE(host_keymap_matches(ACTION_REWIND, SDLK_KP_COMMA, 0, 0));
 }
 
 TEST(Hotkeys, AKeyIsTheOneThatBearsItsName) {

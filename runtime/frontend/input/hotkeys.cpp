@@ -74,9 +74,10 @@ void host_keymap(const std::filesystem::path& path) {
         for (int action = 0; action < HOST_ACTIONS; action++) {
             if (ascii_lower(section) != "keymap" || key != actions[action].name) continue;
             bindings[action].clear();
-            for (size_t start = 0, comma = 0; comma != std::string::npos; start = comma + 1) {
-                comma = value == "," ? std::string::npos : value.find(',', start); // alone it is a key
-                read_binding(bindings[action], string_trimmed(value.substr(start, comma - start)));
+            for (std::string rest = value; !rest.empty();) {
+                const size_t comma = comma_between_keys(rest);
+                read_binding(bindings[action], string_trimmed(rest.substr(0, comma)));
+                rest = comma == std::string::npos ? "" : string_trimmed(rest.substr(comma + 1));
             }
         }
     });
