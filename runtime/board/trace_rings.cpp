@@ -6,7 +6,6 @@
 #include "base/trace_ring.h"
 #include "board/bios.h"
 #include "board/clock.h"
-#include "board/execution.h"
 #include "board/game_addresses.h"
 
 #include <algorithm>

@@ -2,7 +2,6 @@
 // the start; the rest follows in dma_transfer.cpp.
 #include "bus/dma_state.h"
 
-#include "base/fatal_halt.h"
 #include "board/event_ring.h"
 #include "board/forgiven.h"
 #include "board/interrupts.h"

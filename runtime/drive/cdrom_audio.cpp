@@ -3,7 +3,6 @@
 #include "drive/cdrom_state.h"
 #include "drive/cdrom_trace.h"
 
-#include "board/clock.h"
 #include "disc/disc_image.h"
 #include "sound/cd_audio_ring.h"
 

@@ -4,7 +4,6 @@
 #include "geometry/precision_geometry.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"
-#include "gpu/display_aspect.h"
 #include "gpu/gpu_state.h"
 #include "gpu/hud_analysis.h"
 #include "gpu/primitive_checks.h"

@@ -1,6 +1,5 @@
 // The GP0 command executor: decodes a complete packet and draws it through the renderer back-end, or changes
 // the drawing environment, or starts a VRAM transfer.
-#include "base/fatal_halt.h"
 #include "board/interrupts.h"
 #include "gpu/diagnostics.h"
 #include "gpu/display.h"

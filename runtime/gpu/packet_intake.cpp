@@ -1,6 +1,5 @@
 // GP0 word by word: collects packets and hands them to the executor, writes the pixels of CPU-to-VRAM
 // transfers into VRAM, and draws polylines vertex by vertex.
-#include "base/fatal_halt.h"
 #include "base/host_services.h"
 #include "board/forgiven.h"
 #include "gpu/diagnostics.h"

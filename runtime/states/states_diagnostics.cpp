@@ -5,7 +5,6 @@
 #include "states/machine_digest.h"
 #include "states/rewind.h"
 #include "states/save_states.h"
-#include "states/self_check.h"
 
 void states_diagnostics(Diagnostics& out) {
     out.json("slots", '{' + savestate_status_json() + '}');

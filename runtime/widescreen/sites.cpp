@@ -1,6 +1,5 @@
 #include "widescreen/sites.h"
 
-#include "base/fatal_halt.h"
 #include "gpu/widescreen.h"
 #include "widescreen/aspect_cone.h"
 #include "widescreen/draw_distance.h"

@@ -25,7 +25,6 @@
 #include "mods/mods.h"
 #include "overlays/overlays.h"
 #include "ports/pads.h"
-#include "processor/interrupt_poll.h"
 #include "processor/scheduler.h"
 #include "reports/fatal_stop.h"
 #include "reports/memory_samples.h"

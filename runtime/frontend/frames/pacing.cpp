@@ -10,7 +10,6 @@
 #include "frontend/start/video_setup.h"
 #include "frontend/window/host_window.h"
 #include "frontend/window/opengl_window.h"
-#include "frontend/window/presentation.h"
 #include "gpu/opengl/blending.h"
 #include "gpu/opengl/present_settings.h"
 #include "gpu/renderer_backend.h"

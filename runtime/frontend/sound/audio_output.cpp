@@ -6,7 +6,6 @@
 #include "base/host_clock.h"
 #include "base/host_services.h"
 #include "base/osd.h"
-#include "bus/cycle_clock.h"
 #include "bus/frame_clock.h"
 #include "config/runtime_config.h"
 #include "config/user_settings.h"

@@ -4,7 +4,6 @@
 #include "base/host_services.h"
 #include "base/set_aside.h"
 #include "board/guest_address.h"
-#include "bus/cycle_clock.h"
 #include "frontend/frames/frame_pump.h"
 #include "frontend/frames/movie_skip.h"
 #include "frontend/input/light_guns.h"

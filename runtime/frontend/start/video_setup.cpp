@@ -7,7 +7,6 @@
 #include "config/runtime_config.h"
 #include "frontend/start/startup.h"
 #include "frontend/window/host_window.h"
-#include "frontend/window/presentation.h"
 #include "geometry/precision_geometry.h"
 #include "gpu/display.h"
 #include "gpu/display_aspect.h"

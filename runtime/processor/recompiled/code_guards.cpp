@@ -6,7 +6,6 @@
 #include "base/environment.h"
 #include "board/bios.h"
 #include "board/clock.h"
-#include "board/execution.h"
 #include "board/guest_address.h"
 #include "bus/bus_watch.h"
 #include "bus/capture.h"
