@@ -196,7 +196,6 @@ int port_exchange(int byte); /* both, and waits; -1 when the device wants no fur
 /* ---- cd_drive.c ---- */
 
 void enqueue_cd_handlers(int priority);
-void remove_cd_handlers(void);
 int cd_reset(void); /* 1 when a readable disc is in the drive */
 
 /* ---- files.c, cd_files.c, card_files.c, console.c ---- */

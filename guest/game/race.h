@@ -40,7 +40,6 @@ void race_step(u32 buttons);          /* held ones are 1 */
 int race_kerb(const struct car* car); /* 1 on the kerb, 2 beside the road */
 u32 race_checksum(void);
 
-void race_view_start(void);
 void race_draw(void);
 void race_draw_panel(void);
 void race_draw_time(int x, int y, u32 colour, int steps); /* 0 = none yet */

@@ -6,8 +6,6 @@
 #include <cstddef>
 #include <vector>
 
-constexpr u32 XA_FRAMES = 2016; // left and right, in one sector
-
 // Packs sector after sector; the rules' memory runs on from one to the next.
 class XaSound {
   public:
