@@ -139,8 +139,10 @@ def play(display):
               "500 forward 1", "520 shot forward.png", "900 forward 0", "920 1 select circle", "924 1",
               "1040 shot movie.png",
               "1060 1 circle", "1064 1", "1100 1 select down", "1104 1", "1200 shot loading.png", "1204 quit"]
+    # SDL's recorder rounds its waits down, to 44 ms in place of 45, and so takes more sound than there is.
     run = Run("play", script=script, SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE="sound.raw",
-              PSX_RUNTIME_PERF_DIAG="1", PSX_BENCH_WINDOW="510:890", **SOFTWARE).play(display)
+              SDL_AUDIO_DISK_TIMESCALE="1.02", PSX_RUNTIME_PERF_DIAG="1", PSX_BENCH_WINDOW="510:890",
+              **SOFTWARE).play(display)
     length, frequency = longest_tone(run.folder / "sound.raw")
     print(f"tone: {length:.1f} s without a break, {frequency:.1f} Hz")
     if length < 0.25 or abs(frequency - 1000) > 6:
