@@ -9,12 +9,14 @@ set(GAME_PROGRAMS)
 set(GAME_DISCS)
 
 # add_game(NAME FOLDER DISC) compiles the game on a disc, or in a folder with its game.toml, into a program.
-# Its files may change at any time, or a disc be away with its drive. So each build looks at them: what was taken from them
-# is written anew only if it is different, and stays when a disc can't be read. The last output never exists.
+# Its files may change at any time, or be away with their drive. So each build looks at them: what was taken from them is
+# written anew only if it is different, and stays while they can't be read. The last output never exists.
 function(add_game name folder disc)
   set(source ${CMAKE_BINARY_DIR}/${name})
   set(kind disc)
-  if(IS_DIRECTORY "${disc}")
+  execute_process(COMMAND grep -qsxF "${disc}" ${source}/disc.txt RESULT_VARIABLE never_an_image)
+  if(IS_DIRECTORY "${disc}" OR
+     (never_an_image AND EXISTS ${source}_described/game.toml AND NOT EXISTS "${disc}")) # a folder that is away
     set(source ${CMAKE_BINARY_DIR}/${name}_described)
     set(kind folder)
   endif()

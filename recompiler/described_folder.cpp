@@ -15,7 +15,8 @@
 
 namespace fs = std::filesystem;
 
-static const char *const SEEDS_FILE = "seeds.txt", *const OPTIONS_FILE = "game_options.toml";
+static const char *const SEEDS_FILE = "seeds.txt", *const OPTIONS_FILE = "game_options.toml",
+                         *const ORIGIN_FILE = "taken_from.txt";
 
 using Table = toml::ordered_value; // keeps the order and the comments of whoever wrote it
 
@@ -101,7 +102,20 @@ static GameConfig read_description(const fs::path& description) try {
         description.string() + " upwards, that holds a .gitignore, .git or CMakeLists.txt.");
 }
 
+// Builds of earlier versions haven't noted where their game is from.
+static bool is_taken_from(const fs::path& folder, const fs::path& described) {
+    return fs::exists(folder / "game.toml") &&
+           (!fs::exists(folder / ORIGIN_FILE) || file_content(folder / ORIGIN_FILE) == described);
+}
+
 void take_described_game(const fs::path& described, const fs::path& folder) {
+    std::error_code drive_fails;
+    if (!fs::exists(described / "game.toml", drive_fails) && is_taken_from(folder, described)) {
+        fmt::print(stderr,
+                   "recompiler: There is no game.toml in {}. The game that was taken from it stays.\n",
+                   described.string());
+        return;
+    }
     const GameConfig config = read_description(described / "game.toml");
     std::string problem;
     if (!psx_exe_load(config.exe_path, problem).ok)
@@ -123,6 +137,7 @@ void take_described_game(const fs::path& described, const fs::path& folder) {
     copy_or_remove(described / OPTIONS_FILE, folder / OPTIONS_FILE);
     copy_translations(config.project_root / "translations", folder / "translations");
     write_if_new(folder / "game.toml", description_elsewhere(config, folder / "game.toml"));
+    write_if_new(folder / ORIGIN_FILE, described.string());
 }
 
 void write_shipped_description(const fs::path& description, const fs::path& out) {

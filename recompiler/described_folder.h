@@ -4,7 +4,8 @@
 
 #include <filesystem>
 
-// Leaves game.toml, PROGRAM_FILE and seeds.txt, and what there is of game_options.toml and translations.
+// Leaves game.toml, PROGRAM_FILE and seeds.txt, and what there is of game_options.toml and translations. What
+// was once taken stays while nothing is there: the drive may be away.
 void take_described_game(const std::filesystem::path& described, const std::filesystem::path& folder);
 
 // For other machines: where the discs lie on this one is for nobody else.
