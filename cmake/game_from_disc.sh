@@ -20,6 +20,7 @@ build() {
 game= words=()
 while [ $# -gt 0 ]; do
   case "$1 ${2:-}" in
+    "--game game.toml" | "--game "*/game.toml) game=$(cd "$OLDPWD" && realpath -m -- "$(dirname -- "$2")"); shift ;;
     "--game "*.toml) words+=("$1" "$2"); shift ;; # the program's own: another description
     "--game sample") game=sample; shift ;;
     "--game ") fail "--game needs a disc image." ;;
