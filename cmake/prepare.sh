@@ -121,9 +121,12 @@ need_library() {
   local folder=$cache/$1-$2
   if [ ! -d "$folder" ]; then
     [[ $1 != libsdl* ]] || install_missing "${sdl_packages[@]}"
-    # Debian's flags keep the folder's name out of the library only where that has no blanks and the like.
-    local unnamed; unnamed=$(printf %q "-ffile-prefix-map=$cache=.")
-    DEB_CFLAGS_APPEND=$unnamed DEB_CXXFLAGS_APPEND=$unnamed make_library "$@"
+    # Where the home folder's name has a blank or an apostrophe, not every library's own build can read it, and Debian's flags
+    # would leave it in the library.
+    mkdir -p "$cache"
+    local place=$cache
+    for_tests=yes readable "$cache" || place=$(link_to "$cache")
+    cache=$place DEB_BUILD_PATH=$place make_library "$@"
   fi
   export CMAKE_PREFIX_PATH="$(realpath "$folder")${CMAKE_PREFIX_PATH:+:$CMAKE_PREFIX_PATH}"
 }
