@@ -160,6 +160,7 @@ class Finder {
     bool is_code(u32 pc) const { return found.code.count(pc) || slots.count(pc); }
 
     void add_entry(u32 pc) {
+        if (pc % 4) return; // data can look like a jump to anywhere
         if (entries.insert(pc).second) queue.push_back(pc);
     }
     void add_label(u32 pc) {
@@ -362,6 +363,7 @@ class Finder {
     }
 
     Discovery divide() {
+        std::erase_if(branches, [&](const Edge& edge) { return !found.code.count(edge.to); });
         for (const Segment& segment : code.segments) divide(segment);
         std::sort(found.functions.begin(), found.functions.end(),
                   [](const Function& a, const Function& b) { return a.entry < b.entry; });
@@ -397,7 +399,6 @@ class Finder {
     void split_at_tail_calls(const Segment& segment, std::set<u32>& starts) const {
         for (const Edge& edge : branches)
             if (decode(code.word(edge.from)).op == Op::j && segment.holds(edge.to) &&
-                found.code.count(edge.to) &&
                 (!segment.holds(edge.from) || starts.upper_bound(edge.from) != starts.upper_bound(edge.to)))
                 starts.insert(edge.to);
     }
