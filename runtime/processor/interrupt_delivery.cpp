@@ -63,6 +63,7 @@ bool usable_return_address(u32 pc) {
 // The EPC register for code interrupted at `hint`.
 u32 return_address(const CpuContext* ctx, u32 hint) {
     if (!hint && restored_this_frame_get()) hint = ctx->resume_pc;
+    if (!hint && ctx->gpr[31]) hint = 0x80000000; // a call through a null pointer goes on at the mirror of 0
     if (usable_return_address(hint)) return hint;
     const i32 bypass = isolation_bypass_depth++;
     psx_write32_direct(psx_exception_sentinel, 0);
