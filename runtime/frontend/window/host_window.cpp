@@ -190,6 +190,7 @@ int open_host(Startup& startup) {
         display_aspect_changed = follow_display_aspect;
         match_display_scale();
         if (!open_presenter(startup)) return 1;
+        title_show();
         settle_window_mode();
         apply_present_cadence();
         report_present_cadence();
