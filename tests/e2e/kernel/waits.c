@@ -57,8 +57,7 @@ int main(void) {
     EnableEvent(OpenEvent(VBLANK_EVENT, COUNTED, EVENT_CALL, count_frame));
     enable_timer_irq(3);
     ExitCriticalSection();
-    for (int i = 0; i < 6; i++)
-        printf("%u\n", wait_for_frame() / 64); /* where the interrupt lands differs by a few */
+    for (int i = 0; i < 6; i++) printf("%u\n", wait_for_frame());
     printf("end\n");
     return 0;
 }
