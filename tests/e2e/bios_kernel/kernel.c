@@ -89,6 +89,21 @@ static void chain_element(void) {
     printf("chain: %d, last result %d\n", serves == checks, served_with == serves);
 }
 
+/* Who only counts leaves the acknowledging to the kernel. */
+static void count_vblank(int result) { calls++; }
+static void count_frames(void) {
+    static struct chain_element element = {0, count_vblank, check_vblank, 0};
+    SysEnqIntRP(0, &element);
+    calls = 0;
+    I_MASK |= 1;
+    wait_for_calls(2);
+    init_timer(1, 0xFFFF, 0);
+    wait_for_calls(12);
+    printf("frames of 10 calls: %d\n", (get_timer(1) + 130) / 263);
+    I_MASK &= ~1u;
+    SysDeqIntRP(0, &element);
+}
+
 static struct jump_buffer hook;
 static u32 hook_stack[256];
 static void hooked_exit(void) {
@@ -251,6 +266,7 @@ int main(void) {
     serve_vblank();
     serve_timer();
     chain_element();
+    count_frames();
     hook_exit();
     change_threads();
     patch_like_games();
